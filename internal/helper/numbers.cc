@@ -60,7 +60,7 @@ std::optional<Reading> numbers::Value(int number) const {
     if (!has(number)) return std::nullopt;
     const auto at = changed.find(number);
     return Reading{static_cast<double>(numberAt(kept(number))),
-                   at == changed.end() ? WallTime() : at->second};
+                   at == changed.end() ? MonoTime() : at->second};
 }
 
 void numbers::turned(int number, bool on) {
@@ -91,7 +91,7 @@ void numbers::store(int number, const Number& next, change& after) {
     const auto before = kept(number);
     if (next == before) return;
     if (next.Level != before.Level || next.Min != before.Min || next.Max != before.Max) {
-        changed[number] = shared.clock.Now().Wall;
+        changed[number] = shared.clock.Now().Mono;
     }
     shared.state.Numbers[number] = next;
     after.Save();

@@ -33,7 +33,7 @@ private:
     void dimmed(int number, uint8_t level);
 
     std::vector<light> lights;
-    std::map<int, WallTime> changed GUARDED_BY(shared.mutex);  // since the program started
+    std::map<int, MonoTime> changed GUARDED_BY(shared.mutex);  // since the program started
 };
 
 // Level 1 is the lowest number, level 254 the highest.

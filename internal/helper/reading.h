@@ -11,7 +11,7 @@ namespace tarnwel::helper {
 // A number, and the time of its report or last change.
 struct Reading {
     double Value = 0;
-    WallTime At;
+    MonoTime At;
 };
 
 // The latest number of a control in the home, if known. It must not call the helper.

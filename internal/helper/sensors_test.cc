@@ -25,7 +25,8 @@ TEST(Sensors, UseTheHomesValues) {
     EXPECT_EQ(home.Read(sensor, Figure), "null");
     EXPECT_EQ(home.Read(sensor, 0, temperatureCluster), "null");
 
-    told = {-41.01, home.Clock.Now().Wall};
+    told = {-41.01, home.Clock.Now().Mono};
+    home.Clock.StepWall(-24h);  // it was ahead
     home.Advance(10s);
     EXPECT_EQ(home.Read(sensor, Figure), "-2051");
     EXPECT_EQ(home.Read(sensor, 0, temperatureCluster), "-2051");

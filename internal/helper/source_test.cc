@@ -68,10 +68,10 @@ TEST(Sources, Parse) {
 }
 
 TEST(Sources, TheLatestKnownValueCounts) {
-    const std::map<int, Reading> values = {{1, {10, FromUnix(100)}},
-                                           {2, {20, FromUnix(200)}},
-                                           {3, {30, FromUnix(200)}},
-                                           {4, {40, WallTime()}}};
+    const std::map<int, Reading> values = {{1, {10, MonoTime(std::chrono::seconds(100))}},
+                                           {2, {20, MonoTime(std::chrono::seconds(200))}},
+                                           {3, {30, MonoTime(std::chrono::seconds(200))}},
+                                           {4, {40, MonoTime()}}};
     const struct {
         const char* text;
         std::optional<double> want;

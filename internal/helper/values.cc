@@ -33,8 +33,7 @@ std::optional<Reading> values::read(const source& from, const Moment& now) const
         case source::Kind::Weather: reading = weatherKind.Temperature(now); break;
         case source::Kind::Home:
             if (home) reading = home(from.Accessory, from.Control);
-            if (reading && reading->At <= clockSet) reading->At += behind;
-            if (reading && now.Wall - reading->At > 2h) reading.reset();
+            if (reading && now.Mono - reading->At > 2h) reading.reset();
             break;
     }
     return reading;
@@ -43,7 +42,7 @@ std::optional<Reading> values::read(const source& from, const Moment& now) const
 void values::Follow(Update update) { followers.push_back(std::move(update)); }
 
 void values::Tick(const Moment& now, change& after) {
-    if (!updated || now.Mono - updated->Mono >= 10s) UpdateAll(now, after);
+    if (!updated || now.Mono - *updated >= 10s) UpdateAll(now, after);
 }
 
 bool values::NeedsTicks() const {
@@ -51,17 +50,8 @@ bool values::NeedsTicks() const {
     return counts.Weather > 0 || counts.Compares > 0 || counts.Sensors > 0;
 }
 
-void values::followClock(const Moment& now) {
-    if (!updated) return;
-    const WallTime expected = updated->Wall + (now.Mono - updated->Mono);
-    if (now.Wall - expected < 1min) return;
-    clockSet = expected;
-    behind = now.Wall - expected;
-}
-
 void values::UpdateAll(const Moment& now, change& after) {
-    followClock(now);
-    updated = now;
+    updated = now.Mono;
     for (const auto& update : followers) update(now, after);
 }
 

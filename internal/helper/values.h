@@ -31,18 +31,13 @@ public:
 
 private:
     std::optional<Reading> read(const source& from, const Moment& now) const REQUIRES(shared.mutex);
-    void followClock(const Moment& now) REQUIRES(shared.mutex);
 
     core& shared;
     numbers& numberKind;
     weather& weatherKind;
     HomeValue home GUARDED_BY(shared.mutex);
     std::vector<Update> followers;
-    std::optional<Moment> updated GUARDED_BY(shared.mutex);
-    // When the clock was last set forward (the time before the change), and how far. Older readings
-    // have dates that are too early by that.
-    WallTime clockSet GUARDED_BY(shared.mutex);
-    Duration behind GUARDED_BY(shared.mutex){};
+    std::optional<MonoTime> updated GUARDED_BY(shared.mutex);
 };
 
 }  // namespace tarnwel::helper

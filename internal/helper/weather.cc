@@ -162,7 +162,7 @@ const forecast* weather::fresh(const Moment& now) const {
 std::optional<Reading> weather::Temperature(const Moment& now) const {
     const auto* from = fresh(now);
     if (from == nullptr) return std::nullopt;
-    return Reading{from->Celsius, from->At.Wall};
+    return Reading{from->Celsius, from->At.Mono};
 }
 
 Outlook weather::outlook() const { return shared.state.Outlook.value_or(Outlook()); }

@@ -10,8 +10,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto changes = home::DecodeChanges(text.substr(end));
     const WallTime now = FromUnix(1'700'000'000);
     home::State state;
-    if (home) state.Put(*home, "app", "App", now);
-    if (changes) (void)state.Apply(*changes, "app", now);
+    if (home) state.Put(*home, "app", "App", {now, {}});
+    if (changes) (void)state.Apply(*changes, "app", {now, {}});
     if (auto saved = state.Save(now)) home::State().Restore(*saved, now);
     return 0;
 }

@@ -106,13 +106,15 @@ Snapshot homeWith(const std::string& value, const std::string& members = "") {
     return home ? *std::move(home) : Snapshot{};
 }
 
+Moment momentAt(Duration after) { return {start + after, MonoTime(after)}; }
+
 struct HomeState : testing::Test {
     home::State State;
 
     // Sends one change, `after` the start. Returns the number of changes that were made.
     std::string Send(const std::string& change, Duration after, const char* sender = "phone") {
         const auto changes = DecodeChanges(R"({"version":1,"changes":[{)" + change + "}]}");
-        return changes ? kit::Show(State.Apply(*changes, sender, start + after))
+        return changes ? kit::Show(State.Apply(*changes, sender, momentAt(after)))
                        : changes.error().Text();
     }
 
@@ -129,18 +131,18 @@ struct HomeState : testing::Test {
 };
 
 TEST_F(HomeState, FollowsAControl) {
-    State.Put(homeWith("true"), "phone", "Ann's phone", start);
+    State.Put(homeWith("true"), "phone", "Ann's phone", momentAt({}));
     EXPECT_EQ(Show({}), "1@0 unchanged");
     EXPECT_EQ(Send(R"("accessory":"a","control":"c","value":true)", seconds(10)), "1");
     EXPECT_EQ(Show(seconds(10)), "1@0 unchanged");
-    State.Put(homeWith("false"), "phone", "Ann's phone", start + seconds(60));
+    State.Put(homeWith("false"), "phone", "Ann's phone", momentAt(seconds(60)));
     EXPECT_EQ(Show(seconds(60)), "1@0 0@60 60");
     EXPECT_EQ(Send(R"("accessory":"a","control":"c","value":"off")", seconds(70)), "1");
     EXPECT_EQ(Show(seconds(70)), "1@0 0@60 70");
     EXPECT_EQ(Send(R"("accessory":"b","control":"c","value":1)", seconds(80)), "0");
     EXPECT_EQ(Send(R"("accessory":"a","control":"d","value":1,"reachable":true)", seconds(80)),
               "1");
-    State.Put(homeWith("5"), "tablet", "Tablet", start + seconds(90));
+    State.Put(homeWith("5"), "tablet", "Tablet", momentAt(seconds(90)));
     EXPECT_EQ(Show(seconds(90)), "5@90 unchanged");
     EXPECT_EQ(Send(R"("accessory":"a","reachable":true)", seconds(90)),
               "send the whole home first (PUT /v1/home)");
@@ -151,7 +153,7 @@ TEST_F(HomeState, TrustsTheAppsClockForAnHour) {
         return R"("accessory":"a","control":"c","at":")" + TimeText(start + after) +
                R"(","value":)";
     };
-    State.Put(homeWith("0"), "phone", "", start);
+    State.Put(homeWith("0"), "phone", "", momentAt({}));
     Send(at(minutes(50)) + "1", minutes(100));   // late
     Send(at(minutes(40)) + "2", minutes(100));   // too late, so it counts from now
     Send(at(minutes(101)) + "3", minutes(100));  // in the future
@@ -167,21 +169,21 @@ TEST_F(HomeState, NotesWhenAnAccessoryComesAndGoes) {
         const auto view = State.View(start);
         return view.ReachChanged.empty() ? -1 : (view.ReachChanged.at("a") - start) / seconds(1);
     };
-    State.Put(homeWith("0"), "phone", "", start);
+    State.Put(homeWith("0"), "phone", "", momentAt({}));
     EXPECT_EQ(since(), -1);
-    State.Put(homeWith("0", R"("reachable":true,)"), "phone", "", start + seconds(1));
+    State.Put(homeWith("0", R"("reachable":true,)"), "phone", "", momentAt(seconds(1)));
     EXPECT_EQ(since(), 1) << "not told is not the same as true";
     EXPECT_EQ(Send(R"("accessory":"a","reachable":true,"control":"c","value":1)", seconds(2)), "2");
-    State.Put(homeWith("0", R"("reachable":true,)"), "phone", "", start + seconds(3));
+    State.Put(homeWith("0", R"("reachable":true,)"), "phone", "", momentAt(seconds(3)));
     EXPECT_EQ(since(), 1);
 
-    State.Put({}, "phone", "", start + seconds(4));
+    State.Put({}, "phone", "", momentAt(seconds(4)));
     EXPECT_EQ(since(), -1) << "nothing is kept of what has left the home";
     EXPECT_EQ(Show(seconds(4)), "unchanged");
 }
 
 TEST_F(HomeState, KeepsTheWindowAndThePointBefore) {
-    State.Put(homeWith("0"), "phone", "", start);
+    State.Put(homeWith("0"), "phone", "", momentAt({}));
     Send(R"("accessory":"a","control":"c","value":1)", hours(1));
     Send(R"("accessory":"a","control":"c","value":2)", hours(2));
     EXPECT_EQ(Show(hours(25)), "0@0 1@3600 2@7200 7200");
@@ -202,7 +204,7 @@ TEST_F(HomeState, KeepsTheNewestPoints) {
 }
 
 TEST_F(HomeState, ViewsShareTheHomeAndOutlastItsChanges) {
-    State.Put(homeWith("1"), "phone", "", start);
+    State.Put(homeWith("1"), "phone", "", momentAt({}));
     const auto number = [](const View& view) {
         const auto& accessory = view.Snap->Accessories[0];
         const auto points = view.TrackOf(accessory, accessory.Controls[0]).History.Points();
@@ -212,14 +214,14 @@ TEST_F(HomeState, ViewsShareTheHomeAndOutlastItsChanges) {
     EXPECT_EQ(State.View(start).Snap, before.Snap);
     Send(R"("accessory":"a","control":"c","value":2)", seconds(1));
     EXPECT_EQ(number(State.View(start)), "2, 2");
-    State.Put(homeWith("3"), "phone", "", start + seconds(2));
+    State.Put(homeWith("3"), "phone", "", momentAt(seconds(2)));
     EXPECT_EQ(number(State.View(start)), "3, 3");
     State.Forget("");
     EXPECT_EQ(number(before), "1, 1");
 }
 
 TEST_F(HomeState, HistorySurvivesARestart) {
-    State.Put(homeWith("1.5"), "phone", "", start);
+    State.Put(homeWith("1.5"), "phone", "", momentAt({}));
     Send(R"("accessory":"a","control":"c","value":2,"reachable":false)", seconds(5));
     const auto text = json::Encode(*State.Save(start + seconds(5)));
     EXPECT_EQ(text,
@@ -243,7 +245,8 @@ TEST_F(HomeState, HistorySurvivesARestart) {
     EXPECT_FALSE(State.View(start).Snap);
     EXPECT_EQ(Send(R"("accessory":"a","reachable":true)", seconds(20)),
               "send the whole home first (PUT /v1/home)");
-    State.Put(homeWith("3"), "phone", "", start + seconds(30));  // changed while nobody was looking
+    State.Put(homeWith("3"), "phone", "",
+              momentAt(seconds(30)));  // changed while nobody was looking
     EXPECT_EQ(Show(seconds(30)), "1.5@0 2@5 3@30 30");
 }
 
@@ -276,7 +279,7 @@ TEST_F(HomeState, ReturnsTheLatestNumber) {
     };
     EXPECT_FALSE(State.Latest("a", "reachable"));
     for (const auto& c : cases) {
-        State.Put(homeWith(c.value, c.members), "phone", "", start);
+        State.Put(homeWith(c.value, c.members), "phone", "", momentAt({}));
         const auto latest = State.Latest("a", c.control);
         EXPECT_EQ(latest ? ShortestNumber(latest->Number) : "unknown", c.want) << c.value;
     }

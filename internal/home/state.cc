@@ -48,7 +48,8 @@ void State::forget() {
     shown.reset();
     sender.clear();
     from.clear();
-    received = updated = {};
+    received = {};
+    updated = {};
     tracks.clear();
     reach.clear();
 }
@@ -59,7 +60,8 @@ void State::Forget(std::string_view wanted) {
 }
 
 void State::Put(Snapshot home, const std::string& newSender, const std::string& senderName,
-                WallTime now) {
+                const Moment& at) {
+    const WallTime now = at.Wall;
     const MutexLock lock(mutex);
     if (newSender != sender) forget();
     const auto before = snap ? byID(*snap) : index();
@@ -84,7 +86,8 @@ void State::Put(Snapshot home, const std::string& newSender, const std::string& 
     shown.reset();
     sender = newSender;
     from = senderName;
-    received = updated = now;
+    received = now;
+    updated = at;
     tracks = std::move(newTracks);
     reach = std::move(newReach);
 }
@@ -106,17 +109,17 @@ bool State::addNumber(Track& track, const Value& value, WallTime at, WallTime no
     return true;
 }
 
-Result<int> State::Apply(const Changes& changes, std::string_view from, WallTime now) {
+Result<int> State::Apply(const Changes& changes, std::string_view from, const Moment& at) {
     const MutexLock lock(mutex);
     if (!snap || from != sender) return errSendHome;
     const auto accessories = byID(*snap);
     int made = 0;
     for (const auto& change : changes.List) {
         const auto found = accessories.find(change.Accessory);
-        if (found != accessories.end()) made += apply(change, *found->second, now);
+        if (found != accessories.end()) made += apply(change, *found->second, at.Wall);
     }
     if (made > 0) shown.reset();
-    updated = now;
+    updated = at;
     return made;
 }
 
@@ -144,10 +147,10 @@ std::optional<State::Reading> State::Latest(std::string_view accessory,
     for (const auto& candidate : snap->Accessories) {
         if (candidate.ID != accessory) continue;
         const bool reachable = candidate.Reachable.value_or(true);
-        if (control == "reachable") return Reading{reachable ? 1.0 : 0.0, updated};
+        if (control == "reachable") return Reading{reachable ? 1.0 : 0.0, updated.Mono};
         const auto* found = reachable ? candidate.Find(control) : nullptr;
         const auto number = found != nullptr ? found->Value.Number() : std::nullopt;
-        return number ? std::optional(Reading{*number, updated}) : std::nullopt;
+        return number ? std::optional(Reading{*number, updated.Mono}) : std::nullopt;
     }
     return {};
 }
@@ -155,7 +158,7 @@ std::optional<State::Reading> State::Latest(std::string_view accessory,
 View State::View(WallTime now) const {
     const MutexLock lock(mutex);
     if (snap && !shown) shown = std::make_shared<Snapshot>(*snap);
-    home::View view{shown, from, sender, received, updated, tracks, reach};
+    home::View view{shown, from, sender, received, updated.Wall, tracks, reach};
     for (auto& [accessory, controls] : view.Tracks) {
         for (auto& [control, track] : controls) track.History = track.History.Trimmed(now, span());
     }

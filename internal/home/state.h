@@ -58,16 +58,17 @@ public:
     void SetWindow(Duration window);
     Duration Window() const;
 
-    void Put(Snapshot home, const std::string& sender, const std::string& senderName, WallTime now);
+    void Put(Snapshot home, const std::string& sender, const std::string& senderName,
+             const Moment& at);
     // Returns the number of changes that were made; those of unknown accessories and controls don't
     // count. Fails with errSendHome unless the home came from the same sender.
-    Result<int> Apply(const Changes& changes, std::string_view sender, WallTime now);
+    Result<int> Apply(const Changes& changes, std::string_view sender, const Moment& at);
     // Removes the home if it came from this sender; "" always removes it.
     void Forget(std::string_view sender);
 
     struct Reading {
         double Number = 0;
-        WallTime At;  // when the last news of the home arrived
+        MonoTime At;  // when the last news of the home arrived
     };
     // The latest number of a control. The control "reachable" says whether the accessory can be
     // reached.
@@ -96,7 +97,7 @@ private:
     std::string sender GUARDED_BY(mutex);
     std::string from GUARDED_BY(mutex);
     WallTime received GUARDED_BY(mutex);
-    WallTime updated GUARDED_BY(mutex);
+    Moment updated GUARDED_BY(mutex);
     ByControl<Track> tracks GUARDED_BY(mutex);
     ByAccessory<WallTime> reach GUARDED_BY(mutex);
 };

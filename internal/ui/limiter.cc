@@ -14,9 +14,9 @@ constexpr size_t pruneAbove = 1024;  // clients
 constexpr size_t networkOctets = 8;
 
 // A client with a public IPv6 address can use any other address of its network.
-std::string limitKey(std::string_view text) {
+std::string networkOf(const std::string& text) {
     const auto address = net::Address::Parse(text);
-    if (!address) return std::string(text);
+    if (!address) return text;
     const bool isPublic6 = address->Is6() && !address->IsPrivate() && !address->IsLoopback() &&
                            !address->IsLinkLocal() && !address->IsMulticast() &&
                            !address->IsUnspecified();
@@ -32,29 +32,35 @@ void dropOld(std::vector<MonoTime>& misses, MonoTime now) {
 
 }  // namespace
 
+std::string Limiter::clientAt(std::string_view address) const {
+    return networkOf(deviceOf(std::string(address)));
+}
+
 Limiter::Verdict Limiter::Check(std::string_view address, const std::function<bool()>& attempt) {
-    const auto key = limitKey(address);
-    const auto device = deviceOf ? deviceOf(std::string(address)) : key;
+    const auto key = clientAt(address);
     {
         const MutexLock lock(mutex);
         if (const Verdict verdict{.Wait = wait(key)}; verdict.Blocked()) return verdict;
-        if (isBusy(device)) return {.Wait = waitForPending, .Busy = true};
-        running.insert(device);
-        clients[key].Pending++;
+        auto& pending = clients[key].Pending;
+        if (running >= maxRunning || pending >= maxRunning - maxRunning / 2) {
+            return {.Wait = waitForPending, .Busy = true};
+        }
+        running++;
+        pending++;
     }
     bool passed = false;
     try {
         passed = attempt();
     } catch (...) {
-        finish(key, device, false);  // else the attempt would count as running for ever
+        finish(key, false);  // else the attempt would count as running for ever
         throw;
     }
-    finish(key, device, passed);
+    finish(key, passed);
     return {.Passed = passed};
 }
 
 Limiter::Verdict Limiter::Wait(std::string_view address) {
-    const auto key = limitKey(address);
+    const auto key = clientAt(address);
     const MutexLock lock(mutex);
     return {.Wait = wait(key)};
 }
@@ -70,14 +76,10 @@ Duration Limiter::wait(const std::string& key) {
     return excess < misses.size() ? misses[excess] + window - now : waitForPending;
 }
 
-bool Limiter::isBusy(const std::string& device) const {
-    return running.size() >= maxRunning || running.count(device) >= maxRunning - maxRunning / 2;
-}
-
-void Limiter::finish(const std::string& key, const std::string& device, bool passed) {
+void Limiter::finish(const std::string& key, bool passed) {
     const MutexLock lock(mutex);
     const auto now = clock.Now().Mono;
-    running.erase(running.find(device));
+    running--;
     auto& own = clients[key];
     own.Pending--;
     if (!passed) own.Misses.push_back(now);

@@ -2,22 +2,22 @@
 
 #include <functional>
 #include <map>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/clock.h"
 #include "base/mutex.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::ui {
 
 // Slows down guessing: a client gets 5 wrong attempts in any 15 minutes. An attempt that is still
-// running counts as wrong. A client is an address, or a public IPv6 network of 64 bits.
+// running counts as wrong. A client is a device in the home, however many addresses it has. From
+// elsewhere it is an address, or a public IPv6 network of 64 bits.
 //
-// A device can have many addresses. So where attempts are costly, at most `maxRunning` run at once
-// for all clients together, and one device gets at most half of them. The rest stay free for the
-// owner.
+// Where attempts are costly, at most `maxRunning` run at once for all clients together, and one
+// client gets at most half of them. The rest stay free for the owner.
 //
 // Any thread may call it.
 class Limiter {
@@ -25,7 +25,7 @@ public:
     // Returns the device that has this address, or the address itself if the device isn't known.
     using DeviceOf = std::function<std::string(const std::string& address)>;
 
-    explicit Limiter(Clock& clock, size_t maxRunning = SIZE_MAX, DeviceOf deviceOf = {})
+    explicit Limiter(Clock& clock, size_t maxRunning = SIZE_MAX, DeviceOf deviceOf = net::DeviceOf)
         : clock(clock), maxRunning(maxRunning), deviceOf(std::move(deviceOf)) {}
 
     struct Verdict {
@@ -49,15 +49,15 @@ private:
         size_t Pending = 0;
     };
 
+    std::string clientAt(std::string_view address) const;
     Duration wait(const std::string& key) REQUIRES(mutex);
-    bool isBusy(const std::string& device) const REQUIRES(mutex);
-    void finish(const std::string& key, const std::string& device, bool passed);
+    void finish(const std::string& key, bool passed);
 
     Clock& clock;
     const size_t maxRunning;
     const DeviceOf deviceOf;
     Mutex mutex;
-    std::multiset<std::string> running GUARDED_BY(mutex);  // by device
+    size_t running GUARDED_BY(mutex) = 0;
     std::map<std::string, client> clients GUARDED_BY(mutex);
 };
 

@@ -76,10 +76,18 @@ TEST_F(Guessing, OnlyAFewCostlyAttemptsRunAtOnceOverAllClients) {
     EXPECT_TRUE(ask(client, pass).Passed) << "at once, as the refusal was no miss";
 }
 
+const auto deviceOf = [](const std::string& address) {
+    return address.starts_with("fe80::") ? "the bulb" : address;
+};
+
+TEST_F(Guessing, ADeviceWithManyAddressesIsOneClient) {
+    ui::Limiter limiter(Clock, 5, deviceOf);
+    for (int i = 1; i <= 5; i++) limiter.Check(Format("fe80::{}", i), [] { return false; });
+    EXPECT_TRUE(limiter.Wait("fe80::6").Blocked());
+    EXPECT_FALSE(limiter.Wait(client).Blocked());
+}
+
 TEST_F(Guessing, OneDeviceCannotTakeAllCostlyAttempts) {
-    const auto deviceOf = [](const std::string& address) {
-        return address.starts_with("fe80::") ? "the bulb" : address;
-    };
     ui::Limiter limiter(Clock, 5, deviceOf);
     int guesses = 0;
     bool ownerPassed = false;

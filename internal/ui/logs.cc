@@ -48,17 +48,14 @@ void Logs::add(std::string_view text) {
     }
 }
 
-Logs::Found Logs::Since(uint64_t after, std::string_view filter, size_t max) const {
-    const std::string wanted = LowerCaseUtf8(filter);
+Logs::Found Logs::Since(uint64_t after, const Filter& isWanted, size_t max) const {
     const MutexLock lock(mutex);
     Found found{{}, next - 1};
     // Starts with the newest, so that only the requested lines are copied.
     for (size_t i = lines.size(); i-- > 0;) {
         const Line& line = lines[(oldest + i) % lines.size()];
         if (line.Seq <= after || (max > 0 && found.Lines.size() == max)) break;
-        if (wanted.empty() || LowerCaseUtf8(line.Text).find(wanted) != std::string::npos) {
-            found.Lines.push_back(line);
-        }
+        if (!isWanted || isWanted(line)) found.Lines.push_back(line);
     }
     std::reverse(found.Lines.begin(), found.Lines.end());
     return found;

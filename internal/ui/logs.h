@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,9 +32,10 @@ public:
         std::vector<Line> Lines;  // oldest first
         uint64_t Last = 0;        // the newest line's number, even if that line doesn't match
     };
-    // The lines after the number `after` that contain `filter`, in upper or lower case. At most the
+    // The lines after the number `after` that are wanted; without `isWanted`, all are. At most the
     // newest `max`; 0 means all.
-    Found Since(uint64_t after, std::string_view filter = "", size_t max = 0) const;
+    using Filter = std::function<bool(const Line&)>;
+    Found Since(uint64_t after, const Filter& isWanted = {}, size_t max = 0) const;
 
 private:
     void add(std::string_view text) REQUIRES(mutex);

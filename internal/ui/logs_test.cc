@@ -43,10 +43,9 @@ TEST(Logs, KeepsTheNewest) {
     EXPECT_EQ(text(logs.Since(0)), "3:Line 3 4:Line 4 5:Line 5 last 5");
     EXPECT_EQ(text(logs.Since(4)), "5:Line 5 last 5");
     EXPECT_EQ(text(logs.Since(9)), "last 5");
-    EXPECT_EQ(text(logs.Since(0, "lINE", 2)), "4:Line 4 5:Line 5 last 5");
-    EXPECT_EQ(text(logs.Since(0, "*")), "last 5");
-    logs.Write("TÜR offen\n");
-    EXPECT_EQ(text(logs.Since(0, "tür")), "6:TÜR offen last 6");
+    EXPECT_EQ(text(logs.Since(0, {}, 2)), "4:Line 4 5:Line 5 last 5");
+    const auto isFourth = [](const Line& line) { return line.Text == "Line 4"; };
+    EXPECT_EQ(text(logs.Since(0, isFourth, 1)), "4:Line 4 last 5");
 }
 
 TEST(Logs, Problems) {

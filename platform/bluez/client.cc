@@ -57,6 +57,13 @@ std::vector<Device> devicesInReach(const dbus::Value& tree, const std::string& a
     return devices;
 }
 
+// The failure of a call, or ErrNoBluetooth if that is why.
+Error unlessAbsent(const Error& failure) {
+    const bool isAbsent = dbus::IsNamed(failure, "org.freedesktop.DBus.Error.ServiceUnknown") ||
+                          dbus::IsNamed(failure, "org.freedesktop.DBus.Error.NameHasNoOwner");
+    return isAbsent ? Error(ErrNoBluetooth) : failure;
+}
+
 dbus::Value option(const char* name, const char* value) {
     return dbus::Value(dbus::Dict{{name, dbus::MakeVariant(value)}});
 }
@@ -92,6 +99,11 @@ Result<std::vector<Device>> Client::Scan(const Context& context, const Enough& e
 }
 
 Result<std::string> Client::poweredAdapter(const Context& context) {
+    // A call would make the bus start the daemon. Without a radio it can't start, and the bus waits
+    // 25 s for it.
+    if (const auto owner = bus->NameOwner(context, daemonName); !owner) {
+        return unlessAbsent(owner.error());
+    }
     TRY(const auto tree, objects(context));
     const auto adapters = objectsBelow(tree, "", adapterInterface);
     if (adapters.empty()) return ErrNoBluetooth;
@@ -173,12 +185,7 @@ void Client::disconnect(const Context& context, const std::string& device) {
 Result<dbus::Value> Client::objects(const Context& context) {
     auto answer = bus->Call(
         context, {daemonName, "/", "org.freedesktop.DBus.ObjectManager", "GetManagedObjects"}, {});
-    if (!answer) {
-        const bool absent =
-            dbus::IsNamed(answer.error(), "org.freedesktop.DBus.Error.ServiceUnknown") ||
-            dbus::IsNamed(answer.error(), "org.freedesktop.DBus.Error.NameHasNoOwner");
-        return absent ? Error(ErrNoBluetooth) : answer.error();
-    }
+    if (!answer) return unlessAbsent(answer.error());
     if (answer->size() != 1) return Error("bluez: odd object list");
     return std::move(answer->front());
 }

@@ -34,7 +34,7 @@ struct row {
 };
 
 TEST(BlueZ, Scans) {
-    const char* whole = "SetDiscoveryFilter StartDiscovery StopDiscovery";
+    const char* whole = "GetNameOwner SetDiscoveryFilter StartDiscovery StopDiscovery";
     const row cases[] = {
         {[](world& w) {
              w.daemon.Put("/org/bluez/hci01", "Adapter1", {});
@@ -56,16 +56,22 @@ TEST(BlueZ, Scans) {
          },
          "org.Odd", whole},
         {[](world& w) { w.refuse("StartDiscovery", "org.No"); }, "bluez: can't scan: org.No",
-         "SetDiscoveryFilter StartDiscovery"},
+         "GetNameOwner SetDiscoveryFilter StartDiscovery"},
         {[](world& w) {
              w.daemon.Put(FakeBlueZ::Adapter, "Adapter1", {{"Powered", false}});
          },
-         "bluez: Bluetooth is switched off on this computer", ""},
-        {[](world& w) { w.daemon.Objects.clear(); }, "bluez: no Bluetooth on this computer", ""},
+         "bluez: Bluetooth is switched off on this computer", "GetNameOwner"},
+        {[](world& w) { w.daemon.Objects.clear(); }, "bluez: no Bluetooth on this computer",
+         "GetNameOwner"},
         {[](world& w) {
-             w.refuse("GetManagedObjects", "org.freedesktop.DBus.Error.ServiceUnknown");
+             // The bus would try for a long time to start the daemon.
+             w.daemon.On["GetManagedObjects"] = [&](auto&&...) -> Result<void> {
+                 w.clock.Advance(25s);
+                 return ErrTimeout;
+             };
+             w.refuse("GetNameOwner", "org.freedesktop.DBus.Error.NameHasNoOwner");
          },
-         "bluez: no Bluetooth on this computer", ""},
+         "bluez: no Bluetooth on this computer", "GetNameOwner"},
     };
     for (const auto& c : cases) {
         world w;

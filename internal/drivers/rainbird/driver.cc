@@ -1,5 +1,7 @@
 #include "internal/drivers/rainbird/driver.h"
 
+#include <algorithm>
+
 #include "base/join.h"
 #include "base/text.h"
 #include "internal/driver/kit/launch.h"
@@ -37,6 +39,12 @@ public:
         }
     }
 
+    std::string SavedPin() const {
+        const auto all = Accounts.Load(world).value_or(std::vector<Account>());
+        const auto now = std::ranges::find(all, saved.Serial, &Account::Serial);
+        return now == all.end() ? "" : now->Access.Pin;
+    }
+
     std::string Relocate(const std::string& address) const {
         auto found = saved.MAC.empty() ? "" : IPForMAC(net::ARP(), saved.MAC, address);
         if (!found.empty() && found != address) {
@@ -59,8 +67,9 @@ private:
 
 Controller& makeController(const driver::Env& env, const Account& account, driver::Devices& made) {
     auto& keeper = made.Make<recordKeeper>(env, account);
-    auto& tunnel = made.Make<Tunnel>(env, account.Access,
-                                     [&](const Access& learned) { keeper.KeepAccess(learned); });
+    auto& tunnel = made.Make<Tunnel>(
+        env, account.Access, [&](const Access& learned) { keeper.KeepAccess(learned); },
+        [&] { return keeper.SavedPin(); });
     auto& controller = made.Make<Controller>(tunnel, env.Ctx.Time(),
                                              Info{.Model = {.ID = account.Model},
                                                   .Serial = account.ReportedSerial(),

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/wait.h"
 #include "internal/driver/kit/host.h"
+#include "internal/driver/kit/trust.h"
 #include "internal/driver/kit/wish.h"
 #include "platform/crypto/aes_modes.h"
 #include "platform/crypto/hash.h"
@@ -69,9 +70,12 @@ Error unreachable(const Error& cause) {
     return {Format("{}: {}", what, cause), cause, ErrUnreachable};
 }
 
-http::ClientOptions webOptions(tls::Pin& pin) {
-    http::ClientOptions options{
-        .Limit = 20s, .ConnectLimit = 10s, .Trust = pin.Trust(), .Redirects = 0, .KeepIdle = 30s};
+http::ClientOptions webOptions(tls::Trust trust) {
+    http::ClientOptions options{.Limit = 20s,
+                                .ConnectLimit = 10s,
+                                .Trust = std::move(trust),
+                                .Redirects = 0,
+                                .KeepIdle = 30s};
     options.Trust.Legacy = true;
     return options;
 }
@@ -137,9 +141,10 @@ Result<Bytes> ReadAnswer(std::string_view text) {
     return reply;
 }
 
-Tunnel::Tunnel(const driver::World& world, Access access, Learned learned)
+Tunnel::Tunnel(const driver::World& world, Access access, Learned learned, SavedPin savedPin)
     : newClient(world.NewClient),
       learned(std::move(learned)),
+      savedPin(std::move(savedPin)),
       pin(access.Pin, ErrCertChanged),
       access(std::move(access)) {}
 
@@ -196,7 +201,7 @@ Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
 Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteView body) {
     TRY(auto host, CheckAddress(to.Address));
     if (driver::IsIP(host) && host.find(':') != host.npos) host = Format("[{}]", host);
-    if (!web) web = newClient(webOptions(pin));
+    if (!web) web = newClient(webOptions(driver::PinnedOrSaved(pin, savedPin)));
     const http::ClientRequest request{
         .Method = "POST",
         .Url = Format("{}://{}/stick", to.Scheme, host),

@@ -54,7 +54,10 @@ public:
     // Called when the scheme or the pin has been learned.
     using Learned = std::function<void(const Access&)>;
 
-    Tunnel(const driver::World& world, Access access, Learned learned = {});
+    // Returns the saved pin: somebody may add the controller again while this runs.
+    using SavedPin = std::function<std::string()>;
+
+    Tunnel(const driver::World& world, Access access, Learned learned = {}, SavedPin savedPin = {});
 
     Result<Bytes> Sip(const Context& context, ByteView command) override;
     std::string Address() const override { return Current().Address; }
@@ -69,6 +72,7 @@ private:
 
     const decltype(driver::World::NewClient) newClient;
     const Learned learned;
+    const SavedPin savedPin;
     tls::Pin pin;
 
     mutable Mutex mutex;

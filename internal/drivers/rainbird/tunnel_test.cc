@@ -82,16 +82,19 @@ TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
         TRY(trust.Check({Copy(AsBytes(certificate))}));
         return sealed(acknowledged);
     });
-    Tunnel tunnel(world, {.Address = "10.0.0.7", .Password = "secret"});
+    std::string saved;
+    Tunnel tunnel(world, {.Address = "10.0.0.7", .Password = "secret"}, {}, [&] { return saved; });
     EXPECT_TRUE(tunnel.Sip(context, Bytes{2}));
     EXPECT_TRUE(trust.Legacy);
     EXPECT_EQ(tunnel.Current().Pin,
               "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
     certificate = "another";
     EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})), ErrCertChanged.Text);
+    saved = "ae448ac86c4e8e4dec645729708ef41873ae79c6dff84eff73360989487f08e5";
+    EXPECT_TRUE(tunnel.Sip(context, Bytes{2})) << "it was added again";
     certificate = "";
     EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})), "rainbird: unreachable: refused");
-    EXPECT_EQ(home.Web.Requests().size(), 3U);
+    EXPECT_EQ(home.Web.Requests().size(), 4U);
 }
 
 TEST(Tunnel, PausesAfterAChangeAndSendsAStartOnANewConnection) {

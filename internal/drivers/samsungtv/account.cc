@@ -70,7 +70,13 @@ Remote RemoteOf(const driver::World& world, const Account& account) {
                        saved.error());
         }
     };
-    return {account.IP, account.Credentials, save};
+    const auto load = [world, account]() -> std::optional<Credentials> {
+        for (const auto& saved : Accounts.Load(world).value_or(std::vector<Account>())) {
+            if (same(saved, account)) return saved.Credentials;
+        }
+        return std::nullopt;
+    };
+    return {account.IP, account.Credentials, save, load};
 }
 
 }  // namespace tarnwel::samsungtv

@@ -110,10 +110,12 @@ private:
 };
 
 Remote::Remote(std::string host, const Credentials& saved,
-               std::function<void(const Credentials&)> learned)
+               std::function<void(const Credentials&)> learned,
+               std::function<std::optional<Credentials>()> load)
     : host(std::move(host)),
       learned(std::move(learned)),
-      pin(saved.Fingerprint, errCertificateChanged),
+      load(std::move(load)),
+      pin(std::make_unique<tls::Pin>(saved.Fingerprint, errCertificateChanged)),
       token(saved.Token) {}
 
 Remote::~Remote() = default;
@@ -140,15 +142,27 @@ Result<void> Remote::press(const Context& context, std::string_view key, Credent
 }
 
 Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context, Credentials& news) {
-    TRY(auto conn, dial(context));
+    auto dialled = dial(context);
+    if (!dialled && Is(dialled.error(), errCertificateChanged) && wasAddedAgain()) {
+        dialled = dial(context);
+    }
+    TRY(auto conn, std::move(dialled));
     const auto issued = awaitAcceptance(context, *conn);
     if (!issued) {
         conn->Close();
         return issued.error();
     }
     if (!issued->empty() && *issued != token) news.Token = token = *issued;
-    if (pin.Learn()) news.Fingerprint = pin.Fingerprint();
+    if (pin->Learn()) news.Fingerprint = pin->Fingerprint();
     return std::make_unique<channel>(context, std::move(conn));
+}
+
+bool Remote::wasAddedAgain() {
+    const auto saved = load();
+    if (!saved || saved->Fingerprint == pin->Fingerprint()) return false;
+    pin = std::make_unique<tls::Pin>(saved->Fingerprint, errCertificateChanged);
+    token = saved->Token;
+    return true;
 }
 
 Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
@@ -156,7 +170,7 @@ Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
     const auto hostPort = net::JoinHostPort(host, channelPort);
     auto stream = net::ConnectHostPort(context, hostPort);
     if (!stream) return Wrap(unreachable, stream.error());
-    auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin.Trust()});
+    auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin->Trust()});
     if (!secure) return Wrap(unreachable, secure.error());
 
     auto opened = ws::Client(context, *std::move(secure), channelAddress(hostPort, token));

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -30,9 +31,12 @@ struct Credentials {
 // Any thread may call it; calls take turns. A call lasts up to 30 s, or 10 s with a token.
 class Remote {
 public:
-    // `learned` gets the new credentials from a connection, with no lock held.
+    // `learned` gets the new credentials from a connection, with no lock held. `load` returns the
+    // saved ones, or nothing if there is no such TV. It is called when the TV shows another
+    // certificate, since a person may have added it again.
     Remote(std::string host, const Credentials& saved,
-           std::function<void(const Credentials& news)> learned);
+           std::function<void(const Credentials& news)> learned,
+           std::function<std::optional<Credentials>()> load);
     ~Remote();
 
     Result<void> Press(const Context& context, std::string_view key);  // "KEY_VOLUP"
@@ -49,14 +53,16 @@ private:
     Result<void> press(const Context& context, std::string_view key, Credentials& news);
     Result<std::unique_ptr<channel>> open(const Context& context, Credentials& news);
     Result<std::unique_ptr<ws::Conn>> dial(const Context& context);
+    bool wasAddedAgain();
 
     const std::string host;
     const std::function<void(const Credentials&)> learned;
-    tls::Pin pin;
+    const std::function<std::optional<Credentials>()> load;
 
-    Turns turns;                    // held during a whole press
-    std::string token;              // guarded by `turns`
-    std::unique_ptr<channel> kept;  // guarded by `turns`
+    Turns turns;  // held during a whole press; guards the members below
+    std::unique_ptr<tls::Pin> pin;
+    std::string token;
+    std::unique_ptr<channel> kept;
 };
 
 http::ClientOptions WebOptions();  // options for creating `web`

@@ -178,5 +178,15 @@ TEST_F(Samsung, TheTokenGoesToNoOtherCertificate) {
     EXPECT_EQ(impostor.heard.Text(), "");
 }
 
+TEST_F(Samsung, ATVThatIsAddedAgainWorksAtOnce) {
+    fakeTV tv(allows);
+    home.SetAccounts(saved("t1", "00"));
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(write(mute, 1), "-70402");
+    home.SetAccounts(saved("t1"));
+    EXPECT_EQ(write(mute, 1), "ok");
+    EXPECT_TRUE(tv.heard.Await("KEY_MUTE"));
+}
+
 }  // namespace
 }  // namespace tarnwel::samsungtv

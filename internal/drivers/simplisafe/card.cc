@@ -21,11 +21,11 @@ Result<cards::StepResult> begin(const cards::Submitted& form, cards::Carried& ca
         .Prompt =
             "SimpliSafe only lets other programs in through its own sign-in page. Use a computer "
             "with Chrome, Edge or Firefox for this, not a phone (a phone's SimpliSafe app takes "
-            "the sign-in over). Open the button below, sign in and approve the email or text "
-            "SimpliSafe sends. The page then looks stuck: that's expected. In Firefox, copy the "
-            "whole address from the address bar. In Chrome or Edge, press Ctrl+Shift+J "
-            "(Cmd+Option+J on a Mac) and copy the red line that starts with “Failed to launch”. "
-            "Paste it here.",
+            "the sign-in over). Open the button below. On SimpliSafe's page press F12 "
+            "(Cmd+Option+I on a Mac) and choose Network. Then sign in and approve the email or "
+            "text SimpliSafe sends. The page then looks stuck: that's expected. In the list under "
+            "Network, right-click the line that starts with “callback?code=”. Choose Copy (in "
+            "Firefox: Copy Value) and Copy URL, and paste it here.",
         .Fields =
             std::vector<cards::AddField>{
                 {.Name = "pasted", .Label = "What you copied", .Type = Input::Paste}},

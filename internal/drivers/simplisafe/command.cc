@@ -18,17 +18,17 @@ constexpr Duration linkTimeout = std::chrono::seconds(60);
 
 std::string pastePrompt() {
     const auto callback = setting::Redirect.Get();
-    return Format(
-        "Then paste the {}:// address (Firefox's address bar, or the \"Failed to launch\" line in "
-        "Chrome's console): ",
-        callback.substr(0, callback.find(':')));
+    return Format("Then paste the {}:// address (it is in the list of requests under Network): ",
+                  callback.substr(0, callback.find(':')));
 }
 
 Result<void> add(const Call& call, const World& world, const std::string& control) {
     TRY(ControlMode(control));
     const auto signIn = StartSignIn();
-    call.Say(Format("Open this in Chrome, Edge or Firefox on a computer and sign in:\n\n{}\n",
-                    signIn.Address));
+    call.Say(
+        Format("Open this in Chrome, Edge or Firefox on a computer. Press F12 (Cmd+Option+I on a "
+               "Mac), choose Network, and sign in:\n\n{}\n",
+               signIn.Address));
     TRY(const auto pasted, call.Console.ReadLine(call.Ctx, pastePrompt()));
 
     const SignedIn signedIn{.Pasted = pasted, .Verifier = signIn.Verifier, .Control = control};

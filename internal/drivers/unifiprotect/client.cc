@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/driver/kit/host.h"
+#include "internal/driver/kit/trust.h"
 #include "platform/json/record.h"
 #include "platform/json/sparse.h"
 #include "platform/net/host_port.h"
@@ -40,7 +41,7 @@ constexpr auto requestTimeout = std::chrono::seconds(20);
 constexpr Backoff::Rule refusedSignIn{.First = std::chrono::seconds(15),
                                       .Max = std::chrono::minutes(30)};
 constexpr size_t maxLoginSize = 64 << 10;
-constexpr size_t maxDocumentSize = 32 << 20;
+constexpr size_t maxDocumentSize = 8 << 20;
 constexpr json::Rules documentRules{.MaxValues = 100'000};  // values that are kept
 
 // An address that was saved by hand may have a scheme and a closing slash.
@@ -89,7 +90,11 @@ Client::Client(const driver::World& world, Access given, std::function<Access()>
       refusals(refusedSignIn),
       base(baseURL(access.Address)),
       pin(access.Pin, ErrCertificate),
-      web(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
+      web(world.NewClient(
+          {.Limit = requestTimeout,
+           .Trust = driver::PinnedOrSaved(
+               pin, [this] { return this->load ? this->load().Pin : std::string(); }),
+           .Redirects = 0})) {}
 
 Result<Bootstrap> Client::Bootstrap(const Context& context) {
     const std::string path = "/proxy/protect/api/bootstrap";

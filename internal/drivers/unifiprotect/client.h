@@ -59,8 +59,8 @@ struct Access {
 // A session with a console. For one thread at a time.
 class Client {
 public:
-    // `load` returns the saved access. It is called after a refusal, since a person may have typed
-    // another password.
+    // `load` returns the saved access. It is called when the console refuses the password or shows
+    // another certificate, since a person may have added it again.
     Client(const driver::World& world, Access access, std::function<Access()> load = {});
 
     // Signs in if there is no session, and once more if the session has expired.

@@ -133,15 +133,15 @@ Result<void> replayHome(home::State& home, const Sender& app, WallTime now) {
     events.push_back({minutes(62), {.Accessory = "patio", .Reachable = false}});
     std::ranges::stable_sort(events, std::greater(), &event::Ago);
 
-    home.Put(wholeHome(), app.ID, app.Name, now - minutes(1445));
+    home.Put(wholeHome(), app.ID, app.Name, {now - minutes(1445), {}});
     const auto secondUpload = now - minutes(40);
     bool uploaded = false;
     for (const auto& [ago, change] : events) {
         if (!uploaded && now - ago > secondUpload) {
-            home.Put(*home.View(secondUpload).Snap, app.ID, app.Name, secondUpload);
+            home.Put(*home.View(secondUpload).Snap, app.ID, app.Name, {secondUpload, {}});
             uploaded = true;
         }
-        TRY(home.Apply({.Version = 1, .List = {change}}, app.ID, now - ago));
+        TRY(home.Apply({.Version = 1, .List = {change}}, app.ID, {now - ago, {}}));
     }
     return {};
 }

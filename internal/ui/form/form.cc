@@ -95,15 +95,22 @@ json::Value linesValue(std::string_view text) {
     return list;
 }
 
+// Much of the world writes a comma for the point.
+std::string withPoint(Kind kind, std::string_view text) {
+    std::string number(text);
+    if (kind == Kind::Number) std::ranges::replace(number, ',', '.');
+    return number;
+}
+
 // Parses a text that isn't empty.
 Result<json::Value> parse(Kind kind, std::string_view text) {
-    auto number = json::Value::Number(std::string(text));  // null for ".5", "+5", "007", "NaN"
+    auto number = json::Value::Number(withPoint(kind, text));  // null for ".5", "+5", "007", "NaN"
     switch (kind) {
         case Kind::Int:
             if (number.Whole()) return number;
             return Error(Quote(text) + " isn't a whole number");
         case Kind::Number:
-            if (!number.IsNull() && ParseReal(text)) return number;
+            if (number.Real()) return number;
             return Error(Quote(text) + " isn't a number");
         case Kind::Duration:
             if (ParseDuration(text)) return json::Value(text);
@@ -127,12 +134,20 @@ Result<void> set(json::Value& object, const Field& field, std::string_view typed
     return {};
 }
 
+// Whether the file has a text where the form writes none, such as "port": "80". It looks right in
+// the form, so nobody would change it there.
+bool isMistyped(const json::Value& object, const Field& field) {
+    const bool isText = lookup(object, field.Key).Is() == json::Kind::Text;
+    return isText &&
+           (field.Kind == Kind::Bool || field.Kind == Kind::Int || field.Kind == Kind::Number);
+}
+
 Result<void> setAll(json::Value& object, const std::vector<Field>& fields, std::string_view prefix,
                     const Submitted& typed) {
     object.MakeObject();
     for (const auto& field : fields) {
         const auto name = inputName(prefix, field);
-        if (!isTouched(typed, name)) continue;
+        if (!isTouched(typed, name) && !isMistyped(object, field)) continue;
         const auto done = set(object, field, typed.Get(name));
         if (!done) return Wrap(field.Label, done.error());
     }

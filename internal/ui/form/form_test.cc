@@ -99,7 +99,7 @@ TEST(Form, Apply) {
 }
 
 TEST(Form, RefusesNumbersThatJsonCannotHold) {
-    for (const char* text : {".5", "+5", "007", "5.", "NaN", "Inf", "0x10", "1e999", "1,5"}) {
+    for (const char* text : {".5", "+5", "007", "5.", "NaN", "Inf", "0x10", "1e999", "1,5,0"}) {
         EXPECT_EQ(applied("", {{"f.gain", text}}), Format("Gain: \"{}\" isn't a number", text));
         EXPECT_EQ(applied("", {{"f.port", text}}),
                   Format("Port: \"{}\" isn't a whole number", text));
@@ -114,6 +114,20 @@ TEST(Form, SavingItUnchangedChangesNothing) {
     EXPECT_EQ(applied(stored, posted(view)), stored);
     EXPECT_TRUE(view.Inputs[1].Saved);
     EXPECT_EQ(view.Inputs[1].Value, "");
+}
+
+TEST(Form, TakesACommaForThePoint) {
+    EXPECT_EQ(applied("", {{"f.gain", "-115,1372"}}), R"({"gain":-115.1372})");
+    EXPECT_EQ(applied("", {{"f.port", "8,5"}}), R"(Port: "8,5" isn't a whole number)");
+}
+
+TEST(Form, SavingItMendsNumbersAndBoxesThatAreTexts) {
+    const auto save = [](const char* stored) {
+        return applied(stored, posted(Show(lamps, *DecodeObject(stored))));
+    };
+    EXPECT_EQ(save(R"({"dry":"yes","lamps":[{"name":"a","watts":"12"}],"port":"80"})"),
+              R"({"lamps":[{"name":"a","watts":12}],"port":80})");
+    EXPECT_EQ(save(R"({"port":"eighty"})"), R"(Port: "eighty" isn't a whole number)");
 }
 
 TEST(Form, AppliesOnlyWhatThePersonChanged) {

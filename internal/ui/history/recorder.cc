@@ -53,10 +53,11 @@ void Recorder::load() {
 }
 
 WallTime Recorder::asOf() const {
-    const auto now = config.Now();
+    const auto [now, mono] = config.Clock.Now();
+    const bool isJustStarted = mono - config.Started.Mono < saveInterval;
     // If the clock is set and the file's time is this far ahead, the file's time is wrong.
-    const bool believed = now < EarliestPresent || fileSaved - now < std::chrono::days(366);
-    return believed ? std::max(now, fileSaved) : now;
+    const bool isNear = now < EarliestPresent || fileSaved - now < std::chrono::days(366);
+    return isJustStarted && isNear ? std::max(now, fileSaved) : now;
 }
 
 helper::Snapshot Recorder::Sample() {

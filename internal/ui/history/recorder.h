@@ -33,8 +33,9 @@ public:
 
 private:
     void load();
-    // The later of now and the time when the file was saved. A board without a battery clock starts
-    // in the past, so everything in the file would seem to come from the future.
+    // Now, or the later time at which the file was saved. A board without a battery clock starts in
+    // the past, so everything in the file would seem to come from the future. Some minutes later it
+    // has learned the time; if the file's is still ahead, the clock was wrong when it was saved.
     WallTime asOf() const;
 
     const Config& config;

@@ -62,7 +62,7 @@ TEST_F(Graphs, StartAgainAfterAFileThatCantBeRead) {
     for (const auto& [content, why] : cases) {
         Page.Folder.Write(fileName, content);
         const Recorder recorder(Page.Config, Home);
-        const auto line = Page.Logs.Since(0, "", 1).Lines.at(0).Text;
+        const auto line = Page.Logs.Since(0, {}, 1).Lines.at(0).Text;
         EXPECT_THAT(line, HasSubstr(Format("ui: graphs.json.gz: {}", why)));
         EXPECT_TRUE(line.ends_with("; the graphs start again")) << line;
     }
@@ -80,7 +80,7 @@ TEST_F(Graphs, OfTheHomeComeBackOnlyWhileItsAppIsPaired) {
     const auto app = Page.Store->AddSender("Phone", now)->Sender.ID;
     Recorder recorder(Page.Config, Home);
     Home.Put({.Accessories = {{.ID = "a", .Controls = {{.ID = "c", .Value = {true}}}}}}, app, "",
-             now);
+             Page.Clock.Now());
     recorder.Save();
     const auto restored = [&] {
         home::State later;
@@ -99,7 +99,7 @@ TEST_F(Graphs, OutlastStartsWithTheClockInThePast) {
         Recorder recorder(Page.Config, Home);
         recorder.Sample();
         Home.Put({.Accessories = {{.ID = "a", .Controls = {{.ID = "c", .Value = {true}}}}}}, app,
-                 "", now);
+                 "", Page.Clock.Now());
         recorder.Save();
     }
     for (const auto back : {24h * 90 + 5h, 24h * 365 * 50 + 5h}) {
@@ -112,6 +112,22 @@ TEST_F(Graphs, OutlastStartsWithTheClockInThePast) {
         EXPECT_THAT(SavedText(), HasSubstr(R"("minutes":[[29871101,)"));
         EXPECT_THAT(SavedText(), HasSubstr(R"("c":[[1792266108000,1]])"));
     }
+}
+
+TEST_F(Graphs, ComeBackAlthoughTheClockWasAheadAtAnEarlierStop) {
+    Page.Clock.StepWall(24h * 5);
+    Recorder(Page.Config, Home).Save();
+    Page.Clock.StepWall(-24h * 5);
+    {
+        Page.Config.Started = Page.Clock.Now();
+        Recorder recorder(Page.Config, Home);
+        Page.Clock.Advance(10min);
+        recorder.Sample();
+        recorder.Save();
+    }
+    Page.Config.Started = Page.Clock.Now();
+    const Recorder again(Page.Config, Home);
+    EXPECT_TRUE(again.History.Buckets(Page.Config.Now(), 1min, 1).at(0));
 }
 
 TEST_F(Graphs, AreSavedEveryTenMinutesWhenTheClockGoesBackAndAtTheEnd) {

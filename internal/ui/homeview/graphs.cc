@@ -128,12 +128,14 @@ std::optional<Spans> SpansOf(const Graph& graph, Points points, const Window& wi
         const auto on = std::find_if(off, points.end(), isOn);
         if (on == points.end()) break;
         off = std::find_if_not(on, points.end(), isOn);
-        const auto end = off == points.end() ? window.Now : off->At;
+        const bool isOnNow = off == points.end();
+        const auto end = isOnNow ? window.Now : off->At;
         if (end <= window.From) continue;
         const auto start = std::clamp(on->At, window.From, end);  // the clock may have gone back
         const double left = std::min(window.X(start), StripWidth - minWidth);
         auto title = std::string(graph.Word) + " " + look::HourText(start, window.Zone) + "–" +
-                     window.ClockOrNow(end) + " (" + HowLong(end - start) + ")";
+                     (isOnNow ? "now" : look::HourText(end, window.Zone)) + " (" +
+                     HowLong(end - start) + ")";
         spans.Bars.push_back({"", left, 0, std::max(window.X(end) - left, minWidth),
                               chart::StripHeight, std::move(title)});
         total += end - start;

@@ -76,9 +76,9 @@ std::vector<Room> RoomsOf(const home::Snapshot& home) {
     std::map<std::string_view, size_t> places;
     for (const auto& room : home.Rooms) {
         places.emplace(room.ID, rooms.size());
-        rooms.push_back({room.Name});
+        rooms.push_back({room.ID, room.Name});
     }
-    rooms.push_back({"No room"});
+    rooms.push_back({"", "No room"});
     for (const auto& accessory : home.Accessories) {
         const auto place = places.find(accessory.Room);
         (place == places.end() ? rooms.back() : rooms[place->second])

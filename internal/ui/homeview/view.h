@@ -58,6 +58,7 @@ Accessory AccessoryOf(const home::Accessory& accessory, const home::View& view,
                       const Window& window);
 
 struct Room {
+    std::string ID;  // "" for "No room"
     std::string Name;
     std::vector<const home::Accessory*> Accessories;
 };

@@ -41,7 +41,7 @@ TEST(AccountPage, KeepsThePasswordUnlessAllIsRight) {
 TEST(AccountPage, ANewPasswordShutsOutAllButThisBrowser) {
     kit::WebPage page;
     const auto other = page.Cookie().Value;
-    page.Server().Home().Put({}, "app", "Phone", page.Config.Now());
+    page.Server().Home().Put({}, "app", "Phone", page.Clock.Now());
     const auto answer = change(page, "correct horse", "a new password", "a new password");
     EXPECT_THAT(TextOf(answer), HasSubstr("Password changed."));
     EXPECT_TRUE(signsIn(page, answer.Headers.Get("Set-Cookie")));

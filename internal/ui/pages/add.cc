@@ -58,6 +58,19 @@ void keepTyped(std::vector<AddField>& fields, const cards::Submitted& typed, sou
     }
 }
 
+// A device or an account that failed may wait for minutes. Now it tries again with what was saved.
+void retry(const Config& config, const Integration& card) {
+    const auto bridge = config.Status().Bridge;
+    if (!bridge || !config.RestartDriver) return;
+    for (const auto& driver : bridge->Drivers) {
+        const bool isOfCard = std::ranges::count(card.Drivers, driver.Kind) > 0;
+        if (!isOfCard || !driver.Restart || driver.State == health::State::OK) continue;
+        if (const auto restarted = config.RestartDriver(driver.Name); !restarted) {
+            config.Logf("ui: restart {}: {}", driver.Name, restarted.error());
+        }
+    }
+}
+
 // The names of the cameras that aren't in Home yet. After a second sign-in, some already are.
 std::vector<std::string> unpaired(const Config& config,
                                   const std::vector<cards::CameraRef>& cameras) {
@@ -160,6 +173,7 @@ http::Response Add::finish(const Visit& visit, const Integration& card,
                            const cards::StepResult& result) const {
     const auto& config = frame.Config;
     config.Logf("ui: {} added from {}: {} devices", card.Name, visit.Client(), result.Found.size());
+    retry(config, card);
     AddOutcome outcome{.Result = result, .ToPair = unpaired(config, result.Pair)};
     if (!outcome.ToPair.empty() && config.BridgeCode) {
         if (const auto code = config.BridgeCode()) outcome.Code = code->Manual;

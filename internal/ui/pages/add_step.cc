@@ -45,7 +45,7 @@ Markup input(const AddField& field) {
         case Input::Number: drawn.Type = "number"; break;
         case Input::Password:
             drawn.Type = "password";
-            drawn.Attributes += Write(R"(autocomplete="off")");
+            drawn.Attributes += OtherPassword();
             break;
         case Input::Paste:
             drawn.Attributes += Write(R"(autocomplete="off" spellcheck="false")");
@@ -200,10 +200,10 @@ Markup AddStep(const Integration& card, const StepResult& step, std::string_view
     const look::Button button{.Label = action(card, first),
                               .Style = card.Removes ? look::Style::Danger : look::Style::Main,
                               .Busy = "Working…"};
-    const auto form =
-        Write(R"(<form class="fields" method="post" action="{}">{}{}{}</form>)", CardPath(card.ID),
-              first ? savedValues(card) : look::Hidden("token", token),
-              look::Each(*step.Fields, input), SubmitRow(button, waitingNote(card)));
+    const auto form = Write(
+        R"(<form class="fields" method="post" action="{}" autocapitalize="off">{}{}{}</form>)",
+        CardPath(card.ID), first ? savedValues(card) : look::Hidden("token", token),
+        look::Each(*step.Fields, input), SubmitRow(button, waitingNote(card)));
     return panel(card, Write("{}{}{}{}{}", introduction(card, step, first), link(card, step),
                              qrCode(step), form, Small(privacyNote(card))));
 }

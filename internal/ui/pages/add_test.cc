@@ -63,6 +63,22 @@ protected:
     kit::WebPage page;
 };
 
+TEST_F(AddTest, WhatFailedTriesAgainAtOnceWithTheNewSignIn) {
+    using enum health::State;
+    std::string restarted;
+    page.Config.Integrations[0].Drivers = {"lamp"};
+    page.Config.RestartDriver = [&](const std::string& name) -> Result<void> {
+        restarted += name + ' ';
+        return {};
+    };
+    page.Status.Bridge = {
+        .Drivers = {{.Name = "Hall", .Kind = "lamp", .State = NoResponse, .Restart = true},
+                    {.Name = "Den", .Kind = "lamp", .State = OK, .Restart = true},
+                    {.Name = "Fan", .Kind = "fan", .State = Failing, .Restart = true}}};
+    finish(begin());
+    EXPECT_EQ(restarted, "Hall ");
+}
+
 TEST_F(AddTest, RunsTheStepsOfACard) {
     const auto linked = page.Get("/add/lamps?email=a%40b&password=leak");
     EXPECT_THAT(linked.Body, AllOf(HasSubstr(R"(value="a@b")"), HasSubstr(R"("hall" checked)"),

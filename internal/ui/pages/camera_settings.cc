@@ -35,16 +35,14 @@ Markup control(const CameraSetting& setting) {
     return look::Hidden(form::ShownName(setting.Key), setting.Value) += input(setting);
 }
 
-// Settings of one group that follow each other share a fieldset.
+// Settings of one group that follow each other share an entry.
 Markup groups(const std::vector<CameraSetting>& settings) {
     Markup all;
     for (auto at = settings.begin(); at != settings.end();) {
         const auto& group = at->Group;
         Markup controls;
         for (; at != settings.end() && at->Group == group; ++at) controls += control(*at);
-        all += html::Write(
-            R"(<fieldset class="entry"><legend>{}</legend><div class="columns">{}</div></fieldset>)",
-            group, controls);
+        all += Group(group, html::Write(R"(<div class="columns">{}</div>)", controls));
     }
     return all;
 }

@@ -133,7 +133,7 @@ http::Response Companion::PutHome(Visit& visit) {
     auto sent = home::Decode(visit.Request.Body);
     if (!sent) return http::JsonError(400, sent.error().Text());
     const auto what = summary(*sent, visit.Request.Body.size());
-    home.Put(*std::move(sent), visit.Sender.ID, visit.Sender.Name, frame.Config.Now());
+    home.Put(*std::move(sent), visit.Sender.ID, visit.Sender.Name, frame.Config.Clock.Now());
     // If the app was unpaired just before Put, this home wasn't forgotten with it.
     if (!frame.Config.Store.SenderFor(visit.BearerToken())) {
         forgetHomeOfUnpairedApp();
@@ -147,7 +147,7 @@ http::Response Companion::PostChanges(Visit& visit) {
     if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
     const auto changes = home::DecodeChanges(visit.Request.Body);
     if (!changes) return http::JsonError(400, changes.error().Text());
-    const auto applied = home.Apply(*changes, visit.Sender.ID, frame.Config.Now());
+    const auto applied = home.Apply(*changes, visit.Sender.ID, frame.Config.Clock.Now());
     if (!applied) return http::JsonError(409, applied.error().Text());
     return http::JsonAnswer(200, std::map<std::string, int>{{"applied", *applied}});
 }

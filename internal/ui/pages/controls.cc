@@ -46,11 +46,11 @@ Markup control(const form::Input& input) {
         case Kind::Lines: field.Attributes = Write(R"(rows="4")"); return look::TextArea(field);
         case Kind::Secret:
             field.Type = "password";
-            field.Attributes = Write(R"(autocomplete="off" placeholder="{}")",
+            field.Attributes = Write(R"({} placeholder="{}")", OtherPassword(),
                                      input.Saved ? "saved; leave empty to keep it" : "not set");
             break;
         case Kind::Int: field.Attributes = Write(R"(inputmode="numeric")"); break;
-        case Kind::Number: field.Attributes = Write(R"(inputmode="decimal")"); break;
+        case Kind::Number:  // an iPhone's keyboard for decimals has no minus
         case Kind::Text:
         case Kind::Duration: break;
     }
@@ -91,6 +91,8 @@ Markup Options(const std::vector<cards::Option>& options, std::string_view chose
     });
 }
 
+Markup OtherPassword() { return Markup(R"(autocomplete="new-password")"); }
+
 Markup Choice(std::string_view type, std::string_view name, const cards::Option& option) {
     return Write(R"(<label class="check"><input type="{}" name="{}" value="{}" {}>{}</label>)",
                  type, name, option.Value, When(option.Checked, Write("checked")), option.Label);
@@ -99,6 +101,12 @@ Markup Choice(std::string_view type, std::string_view name, const cards::Option&
 Markup Inputs(const std::vector<form::Input>& inputs) {
     return When(!inputs.empty(),
                 Write(R"(<div class="columns">{}</div>)", look::Each(inputs, input)));
+}
+
+Markup Group(std::string_view title, const Markup& content, const Markup& beside) {
+    return Write(R"(<div class="entry fields" role="group" aria-label="{}">)"
+                 R"(<div class="split"><b>{}</b>{}</div>{}</div>)",
+                 title, title, beside, content);
 }
 
 Markup SubmitRow(const look::Button& button, std::string_view busyNote) {

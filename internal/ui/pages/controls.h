@@ -23,6 +23,11 @@ Markup Options(const std::vector<cards::Option>& options, std::string_view chose
 // One of several check boxes or radio buttons under one name.
 Markup Choice(std::string_view type, std::string_view name, const cards::Option& option);
 Markup Inputs(const std::vector<form::Input>& inputs);
+// The attribute of an input for the password of a device or an account. Browsers fill in the
+// password of this page otherwise; Firefox does so even with autocomplete="off".
+Markup OtherPassword();
+// A part of a form with its own title, and something beside that.
+Markup Group(std::string_view title, const Markup& content, const Markup& beside = {});
 // A form's button, and beside it a note that shows while the request runs.
 Markup SubmitRow(const look::Button& button, std::string_view busyNote);
 

@@ -17,8 +17,9 @@ WallTime beginningOf(const history::Events& events, const Config& config) {
     return events.Since == WallTime{} ? started : std::min(events.Since, started);
 }
 
-Markup liveTime(const dashData& data, const Markup& attributes = {}) {
-    return Write(R"(<time id="live"{}>{}</time>)", attributes,
+// static/app.js changes it when no answer comes.
+Markup live(const dashData& data, const Markup& attributes = {}) {
+    return Write(R"(<p id="live" class="badge"{}>Live · <time>{}</time></p>)", attributes,
                  look::ClockText(data.Period.Now, data.Period.Zone));
 }
 
@@ -29,7 +30,7 @@ Markup head(const dashData& data) {
                      look::When(shown, Markup(R"( aria-current="true")")), range.Name());
     };
     return look::Head(
-        "Dashboard", Write(R"(<p class="badge">Live · {}</p>)", liveTime(data)),
+        "Dashboard", live(data),
         Write(R"(<div class="ranges" role="group" aria-label="Time that the graphs show">{}</div>)",
               look::Each(chart::Ranges(data.Window), link)));
 }
@@ -84,7 +85,7 @@ http::Response Dashboard::Page(Visit& visit) {
 http::Response Dashboard::Part(Visit& visit) {
     const dashData data(frame.Config, graphs, visit.Value("range"));
     auto part = cards(data);
-    part += liveTime(data, Markup(R"( hx-swap-oob="true")"));
+    part += live(data, Markup(R"( hx-swap-oob="true")"));
     return Fragment(std::move(part));
 }
 

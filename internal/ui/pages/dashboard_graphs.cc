@@ -29,15 +29,14 @@ Markup runningTimer(const dashData& data, const helper::Running& timer) {
 }
 
 Markup runningNow(const dashData& data) {
-    const Card card{.Title = "Running now", .Width = Width::Minor};
-    if (data.Helper.Running.empty()) {
-        return Draw(card, emptyCard("timer", Text("No timer is running.")));
-    }
+    if (data.Helper.Running.empty()) return {};
     const auto draw = [&](const helper::Running& timer) { return runningTimer(data, timer); };
-    return Draw(card, Write(R"(<ul class="list">{}</ul>)", look::Each(data.Helper.Running, draw)));
+    return Draw(Card{.Title = "Running now", .Width = Width::Minor},
+                Write(R"(<ul class="list">{}</ul>)", look::Each(data.Helper.Running, draw)));
 }
 
 Markup activity(const dashData& data) {
+    if (data.Events.Runs.empty() && data.Events.Fires.empty()) return {};
     const auto keys = legend({chart::LineKey("line-timers", Text("Timers running")),
                               chart::LineKey("line-alerts", Text("Alerts showing"))});
     auto content = Draw(data.Charts.Activity);
@@ -45,8 +44,8 @@ Markup activity(const dashData& data) {
         content += Write(R"(<small class="note">The graphs begin at {}, and keep {}.</small>)",
                          data.Charts.Since, chart::SpanWords(data.Window));
     }
-    return Draw(Card{"Timers and alerts", keys, data.Config.Helper ? Width::Major : Width::Wide},
-                content);
+    const auto width = data.Helper.Running.empty() ? Width::Wide : Width::Major;
+    return Draw(Card{"Timers and alerts", keys, width}, content);
 }
 
 Markup timelineRow(const chart::GanttRow& row) {
@@ -64,11 +63,8 @@ Markup timelineRow(const chart::GanttRow& row) {
 
 Markup timeline(const dashData& data) {
     const auto& timeline = data.Timeline;
+    if (timeline.Rows.empty()) return {};
     Card card{.Title = "Timeline", .Width = Width::Wide};
-    if (timeline.Rows.empty()) {
-        return Draw(card, Write(R"(<p class="muted">No timer ran and no alert fired in {}.</p>)",
-                                chart::SpanName(data.Period.Range.Span)));
-    }
     card.Beside = legend({chart::BoxKey("run finished", Text("Finished")),
                           chart::BoxKey("run stopped", Text("Stopped early")),
                           chart::BoxKey("run running", Text("Running")),
@@ -99,8 +95,8 @@ Markup process(const chart::Charts& charts) {
 }  // namespace
 
 Markup graphCards(const dashData& data) {
-    return Write("{}{}{}{}{}", data.Config.Helper ? runningNow(data) : Markup(), activity(data),
-                 timeline(data), logActivity(data.Charts), process(data.Charts));
+    return Write("{}{}{}{}{}", runningNow(data), activity(data), timeline(data),
+                 logActivity(data.Charts), process(data.Charts));
 }
 
 }  // namespace tarnwel::ui::pages

@@ -48,12 +48,10 @@ Markup outcomeOf(const chart::Ran& ran) {
     return Write("{} <small>{} of {}</small>", Pill(word, Tone::Warn), ran.For, ran.Wait);
 }
 
-Markup timersRan(const dashData& data) {
+Markup timersRan(const dashData& data, Width width) {
     const auto now = data.Period.Now;
     const auto runs = chart::RanList(data.Events, now - data.Window, now, data.Helper);
-    const auto span = chart::SpanName(data.Window);
-    Card card{.Title = "Timers ran", .Width = Width::Major};
-    if (runs.empty()) return Draw(card, emptyCard("timer", Write("No timer ran in {}.", span)));
+    if (runs.empty()) return {};
 
     const auto row = [&](const chart::Ran& ran) {
         return Write(R"(<tr><td class="muted">{}</td><td>{}</td><td>{}</td></tr>)",
@@ -64,17 +62,13 @@ Markup timersRan(const dashData& data) {
                      R"(<th>How it went</th></tr></thead><tbody>{}</tbody></table>)",
                      look::Each(some, row));
     };
-    card.Beside = Write("<small>{} in {}</small>", runs.size(), span);
-    return Draw(card, folded(runs, runsInSight, "run", table));
+    const auto count = Write("<small>{} in {}</small>", runs.size(), chart::SpanName(data.Window));
+    return Draw(Card{"Timers ran", count, width}, folded(runs, runsInSight, "run", table));
 }
 
 Markup alertsFired(const dashData& data) {
     const auto firings = chart::FiredList(data.Events, data.Period.Now - data.Window, data.Helper);
-    const Card card{"Alerts fired"};
-    if (firings.empty()) {
-        return Draw(card,
-                    Write(R"(<p class="muted">None in {}.</p>)", chart::SpanName(data.Window)));
-    }
+    if (firings.empty()) return {};
     const auto item = [&](const chart::Fired& fired) {
         return Write(R"(<li class="split"><div><p>{}</p><small>Alert {} · {}</small></div>{}</li>)",
                      fired.Message, fired.Alert, stamp(fired.At, data.Period),
@@ -83,7 +77,7 @@ Markup alertsFired(const dashData& data) {
     const auto list = [&](std::span<const chart::Fired> some) {
         return Write(R"(<ul class="list">{}</ul>)", look::Each(some, item));
     };
-    return Draw(card, folded(firings, firingsInSight, "alert", list));
+    return Draw(Card{"Alerts fired"}, folded(firings, firingsInSight, "alert", list));
 }
 
 Markup dateRanges(const helper::Snapshot& helper) {
@@ -97,24 +91,23 @@ Markup dateRanges(const helper::Snapshot& helper) {
                   look::Day(static_cast<int>(dates.From)), look::Day(static_cast<int>(dates.Until)),
                   now ? Pill("in range", Tone::Ok) : Pill("not now", Tone::Off));
     }
-    return Draw(Card{"Date ranges"}, items.IsEmpty()
-                                         ? Markup(R"(<p class="muted">None is set.</p>)")
-                                         : Write(R"(<ul class="list">{}</ul>)", items));
+    return look::When(!items.IsEmpty(),
+                      Draw(Card{"Date ranges"}, Write(R"(<ul class="list">{}</ul>)", items)));
 }
 
 Markup onTheNetwork(const dashData& data) {
     const auto found = GroupDiscovered(data.Config);
     if (!found) return {};
     const size_t count = found->Found.size() + found->Direct.size();
+    if (count == 0) return {};
     const auto scanned = found->At == WallTime{}
                              ? "Not scanned yet"
                              : "Scanned " + look::Since(found->At, data.Period.Now);
     return Draw(
         Card{"On the network"},
-        Write(R"(<div class="split"><div><p>{}</p><small>{}</small></div>)"
-              R"(<a class="button secondary" id="show-found" href="/devices">{}</a></div>)",
-              count == 0 ? "Nothing new to add" : Format("{} can be added", count),
-              found->Running ? "Scanning…" : scanned, count == 0 ? "Devices" : "Show them"));
+        Write(R"(<div class="split"><div><p>{} can be added</p><small>{}</small></div>)"
+              R"(<a class="button secondary" id="show-found" href="/devices">Show them</a></div>)",
+              count, found->Running ? "Scanning…" : scanned));
 }
 
 Markup recentLog(const dashData& data) {
@@ -123,15 +116,19 @@ Markup recentLog(const dashData& data) {
              Markup(R"(<a class="small" id="whole-log" href="/logs">The whole log</a>)"),
              Width::Wide},
         Write(R"(<div class="log recent">{}</div>)",
-              LogLines(data.Config.Logs.Since(0, "", recentLines).Lines, data.Config.Zone)));
+              LogLines(data.Config.Logs.Since(0, {}, recentLines).Lines, data.Config.Zone)));
 }
 
 }  // namespace
 
 Markup listCards(const dashData& data) {
-    if (!data.Config.Helper) return onTheNetwork(data) += recentLog(data);
-    return Write(R"(<div class="stack minor">{}{}{}</div>{}{})", alertsFired(data),
-                 dateRanges(data.Helper), onTheNetwork(data), timersRan(data), recentLog(data));
+    const auto lists =
+        Write("{}{}{}", alertsFired(data), dateRanges(data.Helper), onTheNetwork(data));
+    const auto runs = timersRan(data, lists.IsEmpty() ? Width::Wide : Width::Major);
+    return Write("{}{}{}",
+                 look::When(!lists.IsEmpty(), Write(R"(<div class="stack {}">{}</div>)",
+                                                    runs.IsEmpty() ? "wide" : "minor", lists)),
+                 runs, recentLog(data));
 }
 
 }  // namespace tarnwel::ui::pages

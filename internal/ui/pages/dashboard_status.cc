@@ -62,8 +62,9 @@ Tile bridgeTile(const dashData& data) {
         const auto contents = contentsOf(*bridge);
         tile.Line = Write("{}, <span>{}</span>", contents[0], contents[1]);
         if (const auto silent = countSilent(*bridge); silent > 0) {
-            tile.Line =
-                Write("{} {} answer", Counted(silent, "device"), silent == 1 ? "doesn’t" : "don’t");
+            tile.Line = look::Pill(Format("{} {} answer", Counted(silent, "device"),
+                                          silent == 1 ? "doesn’t" : "don’t"),
+                                   Tone::Warn);
         }
     }
     return tile;

@@ -68,6 +68,15 @@ TEST_F(DashboardPage, ShowsWhatIsGoingOn) {
     }
 }
 
+TEST_F(DashboardPage, HasNoEmptyCardsOnTheFirstDay) {
+    Page.Config.Discovered = [] { return discover::Discovery(); };
+    const auto text = kit::TextOf(Page.Get("/"));
+    for (const char* card : {"Running now", "Timers and alerts", "Timeline", "Alerts fired",
+                             "Date ranges", "On the network", "Timers ran"}) {
+        EXPECT_THAT(text, Not(HasSubstr(card)));
+    }
+}
+
 TEST_F(DashboardPage, TellsHowManyDevicesDoNotAnswer) {
     using enum health::State;
     auto& bridge = Page.Status.Bridge.emplace(BridgeStatus{.Port = 51826, .Paired = true});

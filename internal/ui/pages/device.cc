@@ -45,9 +45,10 @@ Markup settings(const device& device, const form::View& view) {
     if (!device.Form)
         return Write(R"(<p class="muted">There's nothing to choose for this device here.</p>)");
     return Write(
-        R"(<form class="fields config-form" method="post" action="{}"><fieldset class="entry"><legend>Settings</legend>{}</fieldset>
+        R"(<form class="fields config-form" method="post" action="{}" autocapitalize="off">{}
 <div class="row">{}<small>A restart puts what you save to use.</small></div></form>)",
-        device.Path(), Inputs(view.Inputs), Draw(look::Button{.Label = "Save", .Busy = "Saving…"}));
+        device.Path(), Group("Settings", Inputs(view.Inputs)),
+        Draw(look::Button{.Label = "Save", .Busy = "Saving…"}));
 }
 
 Markup inTheCamera(const Config& config, const device& device) {

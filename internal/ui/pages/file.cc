@@ -29,12 +29,10 @@ start; a restart puts it to use. {}</small></div>)",
 
 Markup drawRow(const cards::List& list, const form::Row& row, size_t number) {
     if (row.New) {
-        return Write(R"(<fieldset class="entry"><legend>Add a {}</legend>{}</fieldset>)", list.Item,
-                     Inputs(row.Inputs));
+        return Group(Format("Add a {}", list.Item), Inputs(row.Inputs));
     }
-    return Write(R"(<fieldset class="entry"><legend>{} {}</legend>{}{}</fieldset>)", list.Item,
-                 number, Choice("checkbox", row.RemoveName, {"1", "remove", row.Remove}),
-                 Inputs(row.Inputs));
+    return Group(Format("{} {}", list.Item, number), Inputs(row.Inputs),
+                 Choice("checkbox", row.RemoveName, {"1", "remove", row.Remove}));
 }
 
 Markup drawList(const form::Rows& rows) {
@@ -47,7 +45,8 @@ Markup drawList(const form::Rows& rows) {
 
 Markup formEditor(const ConfigFile& file, const form::View& view) {
     return Write(
-        R"(<form class="stack config-form" method="post" action="{}">{}{}{}</form>)", pathOf(file),
+        R"(<form class="stack config-form" method="post" action="{}" autocapitalize="off">{}{}{}</form>)",
+        pathOf(file),
         When(!view.Inputs.empty(),
              Write(R"(<section class="card">{}</section>)", Inputs(view.Inputs))),
         look::Each(view.Lists, drawList),

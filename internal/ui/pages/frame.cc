@@ -6,7 +6,6 @@
 #include "platform/crypto/random.h"
 #include "platform/files/files.h"
 #include "platform/http/browser.h"
-#include "platform/net/neighbors.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -30,7 +29,7 @@ std::string cookieName(const http::Request& request, bool secure) {
 Frame::Frame(ui::Config config)
     : Config(std::move(config)),
       Boot(Hex(crypto::SystemRandom().Octets(bootIDSize))),
-      Passwords(Config.Clock, maxPasswordChecks, net::DeviceOf),
+      Passwords(Config.Clock, maxPasswordChecks),
       devicesAtStart(savedDevices().value_or("")) {}
 
 Frame::Upcoming Frame::Next() const {

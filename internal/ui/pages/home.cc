@@ -10,14 +10,13 @@ using html::Write;
 using look::Tone;
 
 constexpr std::chrono::minutes staleAfter(10);
-constexpr std::string_view sourceID = "home-source";
 constexpr std::string_view whoSendsWhen =
     "On a Mac the app sends all the time it runs; an iPhone or iPad sends only while the app is "
     "open.";
 
 bool isStale(const home::View& view, WallTime now) { return now - view.Updated > staleAfter; }
 
-Markup head(const home::View& view, WallTime now, const Markup& attributes = {}) {
+Markup head(const home::View& view, WallTime now) {
     Markup seen;
     if (view.Snap) {
         seen = Write(
@@ -26,7 +25,7 @@ Markup head(const home::View& view, WallTime now, const Markup& attributes = {})
             view.From.empty() ? "" : " · from " + view.From);
     }
     const bool named = view.Snap && !view.Snap->Home.empty();
-    return Write(R"(<div id="home-head"{}>{}</div>)", attributes,
+    return Write(R"(<div id="home-head">{}</div>)",
                  look::Head(named ? view.Snap->Home : "Home", seen));
 }
 
@@ -64,7 +63,7 @@ Markup source(bool hasHome, const std::vector<Sender>& senders, WallTime now,
         Draw(look::Button{
             .Label = "Forget the home now", .Style = look::Style::Danger, .ID = "forget"}));
     return Draw(
-        look::Card{.Title = "Where this comes from", .ID = std::string(sourceID)},
+        look::Card{.Title = "Where this comes from"},
         Write(
             R"(<p class="prose muted">Rooms, accessories and states are held in the helper’s )"
             R"(memory only, never in the log. Only the graphs (what each control was over {}, )"
@@ -81,23 +80,22 @@ void HomeTab::append(Elements& elements, const home::View& view, homeview::Windo
     if (!view.Snap) {
         elements.Page += noHomeYet();
     } else {
-        if (isStale(view, now)) {
-            const auto text = Format("This may be out of date: the app last sent anything {}. {}",
-                                     look::Since(view.Updated, now), whoSendsWhen);
-            elements.Append("home-stale", Write(R"(<div id="home-stale">{}</div>)",
-                                                look::Notice(Tone::Warn, text)));
-        }
+        const auto text = Format("This may be out of date: the app last sent anything {}. {}",
+                                 look::Since(view.Updated, now), whoSendsWhen);
+        elements.Append("div", "home-stale", "",
+                        look::When(isStale(view, now), look::Notice(Tone::Warn, text)));
         appendHome(elements, view, windows, frame.Config);
     }
-    elements.Append(sourceID, source(view.Snap != nullptr, frame.Config.Store.Senders(), now,
-                                     chart::SpanName(home.Window())));
+    elements.Append("div", "home-source", "",
+                    source(view.Snap != nullptr, frame.Config.Store.Senders(), now,
+                           chart::SpanName(home.Window())));
 }
 
-HomeTab::drawing HomeTab::draw(const home::View& view, WallTime now, std::string_view before) {
-    const auto last = drawings.Find(before);
+Markup HomeTab::draw(const home::View& view, WallTime now,
+                     const std::optional<Drawings::Drawing>& last) {
     // A demo has no random token, so that its files stay the same.
-    Drawings::Drawing next{frame.Config.Demo ? "" : Drawings::NewToken(),
-                           last ? last->Opened : now};
+    const auto token = frame.Config.Demo ? "" : Drawings::NewToken();
+    Drawings::Drawing next{token, last ? last->First : token, last ? last->Opened : now};
     homeview::Windows windows(view, next.Opened, now, home.Window(), frame.Config.Zone);
 
     // Growing to megabytes step by step would cost several times as much as the drawing.
@@ -105,22 +103,21 @@ HomeTab::drawing HomeTab::draw(const home::View& view, WallTime now, std::string
     room.reserve(lastSize + lastSize / 8);
     auto page = Markup::Trusted(std::move(room));
     Elements elements(page);
+    // It asks at once when a phone shows it again.
+    page += Markup(R"(<div id="home-cards" hx-get="/part/home" hx-include="#home-drawn" )"
+                   R"(hx-trigger="every 15s, visibilitychange from:document" )"
+                   R"(hx-swap="none" hx-disinherit="*">)");
     {
-        const Elements::Element all(elements, "home-cards");
-        page += Markup(
-            R"(<div id="home-cards" class="stack" hx-trigger="every 15s" hx-get="/part/home" )"
-            R"(hx-include="#home-drawn" hx-swap="none" hx-disinherit="*">)");
+        const Elements::Element all(elements, "div", "home-content", "stack");
         append(elements, view, windows);
-        elements.Append(
-            "home-drawn",
-            Write(R"(<input id="home-drawn" type="hidden" name="drawn" value="{}">)", next.Token));
-        page += Markup("</div>");
+        elements.Append("div", "home-drawn", "unseen",
+                        Write(R"(<input type="hidden" name="drawn" value="{}">)", next.Token));
     }
+    page += Markup("</div>");
     lastSize = page.Text().size();
-    auto changes = last ? elements.Since(last->Sent) : std::nullopt;
     next.Sent = elements.HashAll();
-    drawings.Keep(std::move(next));
-    return {std::move(page), std::move(changes)};
+    drawings.Keep(std::move(next), last ? last->Token : "");
+    return last ? elements.Since(last->Sent) : std::move(page);
 }
 
 http::Response HomeTab::Page(Visit& visit) {
@@ -128,19 +125,21 @@ http::Response HomeTab::Page(Visit& visit) {
     const auto view = home.View(now);
     return Compressed(visit,
                       frame.Render({.Title = "Home", .Tab = Tab::Home, .Head = head(view, now)},
-                                   draw(view, now).All));
+                                   draw(view, now)));
 }
 
 http::Response HomeTab::Part(Visit& visit) {
+    const auto last = drawings.Find(visit.Value("drawn"));
+    if (!last) {  // such as one of the program's last run, maybe of an older version
+        auto answer = Fragment({});
+        answer.Headers.Add("HX-Refresh", "true");
+        return answer;
+    }
     const auto now = frame.Config.Now();
     const auto view = home.View(now);
-    auto [all, changes] = draw(view, now, visit.Value("drawn"));
-    const bool whole = !changes;
-    auto part = whole ? std::move(all) : *std::move(changes);
-    part += head(view, now, Markup(R"( hx-swap-oob="true")"));
-    auto answer = Fragment(std::move(part));
-    if (whole) answer.Headers.Add("HX-Reswap", "outerHTML");
-    return Compressed(visit, std::move(answer));
+    auto part = draw(view, now, last);
+    part += head(view, now);
+    return Compressed(visit, Fragment(std::move(part)));
 }
 
 http::Response HomeTab::Forget(Visit& visit) {

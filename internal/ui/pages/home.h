@@ -18,17 +18,14 @@ public:
         : frame(frame), home(home), graphs(graphs) {}
 
     http::Response Page(Visit& visit);
-    http::Response Part(Visit& visit);  // the cards alone, or what has changed in them
+    http::Response Part(Visit& visit);  // what has changed in the cards
     http::Response Forget(Visit& visit);
     http::Response Unpair(Visit& visit);
 
 private:
-    // The cards as the browser gets them now.
-    struct drawing {
-        Markup All;
-        std::optional<Markup> Changes;  // what differs from the previous drawing
-    };
-    drawing draw(const home::View& view, WallTime now, std::string_view before = "");
+    // The cards as the browser gets them now: all, or what differs from the drawing that it has.
+    Markup draw(const home::View& view, WallTime now,
+                const std::optional<Drawings::Drawing>& last = {});
     void append(Elements& elements, const home::View& view, homeview::Windows& windows) const;
 
     Frame& frame;

@@ -17,12 +17,9 @@ using homeview::Window;
 using html::Write;
 using look::Card;
 using look::Tone;
-using look::Width;
 
 using Element = Elements::Element;
 
-constexpr std::string_view activityID = "home-activity";
-constexpr std::string_view temperaturesID = "home-temperatures";
 constexpr std::string_view beforeTheHome = "Before the helper had the home";
 
 // "3 times, 25 min"
@@ -78,9 +75,7 @@ Markup tileOf(const homeview::Tile& tile) {
 
 Markup activityCard(const homeview::Overview& overview, const Window& window) {
     return Draw(
-        Card{.Title = "Activity",
-             .Width = overview.Temps ? Width::Half : Width::Wide,
-             .ID = std::string(activityID)},
+        Card{.Title = "Activity"},
         Write(R"({}<small class="note">{} in {}: doors, locks, motion, power</small>)",
               Draw(*overview.Activity), look::Counted(overview.Changes, "change"), window.Name));
 }
@@ -89,42 +84,37 @@ Markup temperaturesCard(const homeview::Overview& overview, const Window& window
     Markup figure(R"(<figure class="chart">)");
     appendLine(figure, *overview.Temps, "Temperatures over " + window.Name);
     figure += Write("{}{}</figure>", Draw(window.Axis), legendOf(*overview.Temps));
-    return Draw(Card{.Title = "Temperatures",
-                     .Width = overview.Activity ? Width::Half : Width::Wide,
-                     .ID = std::string(temperaturesID)},
-                figure);
+    return Draw(Card{.Title = "Temperatures"}, figure);
 }
 
 void appendDay(Elements& elements, const std::vector<homeview::DayRow>& rows,
                const Window& window) {
     auto& page = elements.Page;
-    const Element card(elements, "home-day");
-    page += Markup(R"(<section id="home-day" class="card wide"><header><h2>The day</h2>)"
+    const Element card(elements, "section", "home-day", "card wide");
+    page += Markup(R"(<header><h2>The day</h2>)"
                    R"(<small>when each was open, unlocked, on or saw motion</small></header>)"
                    R"(<div class="timeline">)");
     for (const auto& row : rows) {
-        const auto id = "day-" + Hex(AsBytes(row.ID));
-        const Element element(elements, id);
-        page += Write(R"(<div id="{}"><span title="{}{}: {} in all">{}</span>)", id, row.Name,
+        const Element element(elements, "div", "day-" + Hex(AsBytes(row.ID)));
+        page += Write(R"(<span title="{}{}: {} in all">{}</span>)", row.Name,
                       row.Room.empty() ? "" : ", " + row.Room, summaryOf(row.Spans), row.Name);
         appendSpans(page, row.Spans);
-        page += Markup("</div>");
     }
-    {
-        const Element axis(elements, "home-axis");
-        page += Write(R"(<div id="home-axis">{}</div>)", Draw(window.Axis));
-    }
-    page += Markup("</div></section>");
+    elements.Append("div", "home-axis", "", Draw(window.Axis));
+    page += Markup("</div>");
 }
 
 void appendOverview(Elements& elements, const homeview::Overview& overview, const Window& window) {
     if (!overview.Activity && !overview.Temps) return;
-    auto& page = elements.Page;
-    page += Markup(R"(<div class="cards">)");
-    if (overview.Activity) elements.Append(activityID, activityCard(overview, window));
-    if (overview.Temps) elements.Append(temperaturesID, temperaturesCard(overview, window));
+    const Element cards(elements, "div", "home-overview", "cards");
+    const auto width = overview.Activity && overview.Temps ? "stack" : "stack wide";
+    if (overview.Activity) {
+        elements.Append("div", "home-activity", width, activityCard(overview, window));
+    }
+    if (overview.Temps) {
+        elements.Append("div", "home-temperatures", width, temperaturesCard(overview, window));
+    }
     if (!overview.Day.empty()) appendDay(elements, overview.Day, window);
-    page += Markup("</div>");
 }
 
 Markup stateOf(const homeview::State& state, const Window& window, WallTime now) {
@@ -180,13 +170,11 @@ Markup whoOf(const home::Accessory& accessory, const homeview::Accessory& card,
                   R"(aria-label="Settings for {}">{}</a>)",
                   Hex(AsBytes(accessory.ID)), settings, accessory.Label(), look::Icon("settings"));
     }
-    return Write(R"(<div class="who">{}<div>{}</div>{}</div>)", puckOf(card, responds), words,
-                 gear);
+    return Write("{}<div>{}</div>{}", puckOf(card, responds), words, gear);
 }
 
 void appendAccessory(Elements& elements, const home::Accessory& accessory, const home::View& view,
                      homeview::Windows& windows, const homeview::SettingsLinks& links) {
-    auto& page = elements.Page;
     const auto& window = windows.Of(accessory);
     const auto card = AccessoryOf(accessory, view, window);
     const auto settings = links.For({"", accessory.Name, accessory.Manufacturer, accessory.Model});
@@ -194,18 +182,11 @@ void appendAccessory(Elements& elements, const home::Accessory& accessory, const
         return stateOf(one, window, windows.Now);
     };
     const auto id = Hex(AsBytes(accessory.ID));
-    const Element item(elements, "accessory-" + id);
-    page += Write(R"(<li id="accessory-{}" class="accessory">{})", id,
-                  whoOf(accessory, card, settings, windows.Now));
-    elements.Append("states-" + id, Write(R"(<dl id="states-{}" class="states">{}</dl>)", id,
-                                          look::Each(card.States, state)));
-    {
-        const Element graphs(elements, "graphs-" + id);
-        page += Write(R"(<div id="graphs-{}" class="graphs">)", id);
-        for (const auto& figure : card.Figures) appendFigure(page, figure);
-        page += Markup("</div>");
-    }
-    page += Markup("</li>");
+    const Element item(elements, "li", "accessory-" + id, "accessory");
+    elements.Append("div", "who-" + id, "who", whoOf(accessory, card, settings, windows.Now));
+    elements.Append("dl", "states-" + id, "states", look::Each(card.States, state));
+    const Element graphs(elements, "div", "graphs-" + id, "graphs");
+    for (const auto& figure : card.Figures) appendFigure(elements.Page, figure);
 }
 
 }  // namespace
@@ -215,25 +196,23 @@ void appendHome(Elements& elements, const home::View& view, homeview::Windows& w
     auto& page = elements.Page;
     const auto& home = *view.Snap;
     const auto& window = windows.OfHome();
-    elements.Append("home-tiles", Write(R"(<ul id="home-tiles" class="tiles">{}</ul>)",
-                                        look::Each(homeview::TilesOf(home), tileOf)));
+    elements.Append("ul", "home-tiles", "tiles", look::Each(homeview::TilesOf(home), tileOf));
     appendOverview(elements, OverviewOf(view, windows), window);
 
     const homeview::SettingsLinks links(config);
     for (const auto& room : homeview::RoomsOf(home)) {
-        page += Write(R"(<section class="card"><h2>{}</h2><ul class="list">)",
-                      room.Name.empty() ? "No name" : room.Name);
+        const Element card(elements, "section", "room-" + Hex(AsBytes(room.ID)), "card");
+        page += Write(R"(<h2>{}</h2><ul class="list">)", room.Name.empty() ? "No name" : room.Name);
         for (const auto* accessory : room.Accessories) {
             appendAccessory(elements, *accessory, view, windows, links);
         }
-        page += Markup("</ul></section>");
+        page += Markup("</ul>");
     }
-    elements.Append(
-        "home-size",
-        Write(R"(<small id="home-size">{}. Graphs cover {}, since {}; hover over one for its )"
-              R"(times and values. The whole home last came {}.</small>)",
-              Plural(home.Accessories.size(), "accessory", "accessories"), window.Name,
-              window.Axis.From, look::Since(view.Received, windows.Now)));
+    elements.Append("small", "home-size", "",
+                    Write(R"({}. Graphs cover {}, since {}; hover over one for its )"
+                          R"(times and values. The whole home last came {}.)",
+                          Plural(home.Accessories.size(), "accessory", "accessories"), window.Name,
+                          window.Axis.From, look::Since(view.Received, windows.Now)));
 }
 
 }  // namespace tarnwel::ui::pages

@@ -31,13 +31,13 @@ protected:
     HomePage() { Page.Config.Running.HistoryHours = 24; }
 
     void Put(std::string_view text = house) {
-        Page.Server().Home().Put(*home::Decode(text), App, "Mac", Page.Config.Now());
+        Page.Server().Home().Put(*home::Decode(text), App, "Mac", Page.Clock.Now());
     }
     void Change(const char* accessory, const char* control, double value) {
         const home::Changes changes{1, {{accessory, control, home::Value{.Num = value}}}};
-        ASSERT_TRUE(Page.Server().Home().Apply(changes, App, Page.Config.Now()));
+        ASSERT_TRUE(Page.Server().Home().Apply(changes, App, Page.Clock.Now()));
     }
-    std::string Text() { return kit::TextOf(Page.Get("/part/home")); }
+    std::string Text() { return kit::TextOf(Page.Get("/home")); }
     bool FileHasAHome() {
         return history::ReadGraphs(Page.Folder / "graphs.json.gz")->Home.has_value();
     }
@@ -83,7 +83,7 @@ TEST_F(HomePage, RedrawsOnlyWhatHasChanged) {
         std::smatch token;
         std::regex_search(drawn.Body, token, std::regex(R"re(name="drawn" value="(\w+)")re"));
         const auto answer = Page.Get("/part/home?drawn=" + token.str(1));
-        if (answer.Headers.Get("HX-Reswap") == "outerHTML") return std::string("all");
+        if (answer.Headers.Get("HX-Refresh") == "true") return std::string("the whole page");
         std::string ids;
         const std::regex element(R"re(<\w+ id="(home-drawn|home-head)?([\w-]+)?")re");
         for (std::sregex_iterator at(answer.Body.begin(), answer.Body.end(), element), end;
@@ -94,15 +94,16 @@ TEST_F(HomePage, RedrawsOnlyWhatHasChanged) {
         return ids;
     };
     const auto door = Hex(AsBytes("door"));
-    const auto first = last;
     Page.Clock.Advance(1s);
     EXPECT_EQ(poll(last), "");
     Change("heat", "is", 20);
-    EXPECT_EQ(poll(last), "home-tiles states-68656174 graphs-68656174 ");
+    const auto shown = last;
+    EXPECT_EQ(poll(shown), "home-tiles states-68656174 graphs-68656174 ");
+    EXPECT_EQ(poll(shown), "home-tiles states-68656174 graphs-68656174 ") << "the answer was lost";
     EXPECT_EQ(poll(last), "");
-    EXPECT_EQ(poll(first), "home-tiles states-68656174 graphs-68656174 ")
-        << "an answer that was lost";
-    EXPECT_EQ(poll({}), "all");
+    EXPECT_EQ(poll({}), "the whole page");
+    for (int i = 0; i < 40; i++) poll(Page.Get("/home"));  // other browsers
+    EXPECT_EQ(poll(shown), "the whole page");
 
     std::string graphs;
     for (int i = 0; i < 20; i++) {
@@ -111,6 +112,20 @@ TEST_F(HomePage, RedrawsOnlyWhatHasChanged) {
     }
     EXPECT_EQ(graphs.find("graphs-" + door), graphs.rfind("graphs-" + door)) << graphs;
     EXPECT_THAT(graphs, HasSubstr("graphs-" + door)) << "it moves on with the time";
+}
+
+TEST_F(HomePage, ANewAccessoryRedrawsOnlyItsRoom) {
+    Put();
+    const auto shown = Page.Get("/home");
+    std::smatch token;
+    std::regex_search(shown.Body, token, std::regex(R"re(name="drawn" value="(\w+)")re"));
+    std::string bigger(house);
+    bigger.insert(bigger.rfind(']'), R"(,{"id":"lamp","name":"Lamp","room":"hall","controls":[
+        {"id":"on","kind":"power","value":1}]})");
+    Put(bigger);
+    const auto changes = Page.Get("/part/home?drawn=" + token.str(1)).Body;
+    EXPECT_THAT(changes, testing::AllOf(HasSubstr("Lamp"), HasSubstr("Thermostat"),
+                                        Not(HasSubstr("home-content")), Not(HasSubstr("Plug"))));
 }
 
 TEST_F(HomePage, IsSentCompressed) {
@@ -147,7 +162,7 @@ TEST_F(HomePage, ShowsWhatTheAppSentAsText) {
     Change("a", "is", 1e300);
     Change(R"("'><img src=x>)", "is", -1e308);
     EXPECT_THAT(Text(), HasSubstr("Temperatures"));
-    EXPECT_THAT(Page.Get("/part/home").Body, Not(HasSubstr("<img")));
+    EXPECT_THAT(Page.Get("/home").Body, Not(HasSubstr("<img src=x")));
 }
 
 TEST_F(HomePage, ForgetsTheHomeOnTheDiskToo) {

@@ -21,10 +21,21 @@ std::string textOf(const Line& line, const zone::Zone& zone) {
                   at.Minute, at.Second, line.Text.substr(stamp.size()));
 }
 
+// The lines after a number that contain the text, in upper or lower case, as the page shows them.
+Logs::Found linesWith(const Frame& frame, std::string_view text, uint64_t after, size_t max = 0) {
+    const auto& config = frame.Config;
+    if (text.empty()) return config.Logs.Since(after, {}, max);
+    const auto wanted = LowerCaseUtf8(text);
+    const auto isWanted = [&](const Line& line) {
+        return LowerCaseUtf8(textOf(line, config.Zone)).find(wanted) != std::string::npos;
+    };
+    return config.Logs.Since(after, isWanted, max);
+}
+
 // The lines, and after them an element that polls. The answer replaces it with the next lines and a
 // new such element.
 Markup logMore(const Frame& frame, uint64_t after, std::string_view filter) {
-    const auto found = frame.Config.Logs.Since(after, filter, maxLinesAtOnce);
+    const auto found = linesWith(frame, filter, after, maxLinesAtOnce);
     return Write(R"({}<div hidden hx-get="/part/logs?after={}&amp;boot={}&amp;q={}" )"
                  R"(hx-trigger="every 2s" hx-swap="outerHTML"></div>)",
                  LogLines(found.Lines, frame.Config.Zone), found.Last, frame.Boot, filter);
@@ -72,7 +83,7 @@ http::Response LogsPart(Frame& frame, Visit& visit) {
 
 http::Response LogsText(Frame& frame, Visit& visit) {
     std::string text;
-    for (const auto& line : frame.Config.Logs.Since(0, visit.Value("q")).Lines) {
+    for (const auto& line : linesWith(frame, visit.Value("q"), 0).Lines) {
         text += textOf(line, frame.Config.Zone) + "\n";
     }
     return Download("tarnwel-server-log.txt", "text/plain; charset=utf-8", std::move(text));

@@ -30,7 +30,13 @@ TEST(LogPage, ShowsTheTimesOfItsOwnZone) {
     kit::WebPage page;
     page.Config.Zone = *zone::Zone::Load("Asia/Tokyo");
     page.Logs.Write("2026/10/17 12:41:48 bridge: ready\n");
-    EXPECT_THAT(TextOf(page.Get("/logs")), testing::HasSubstr("2026/10/18 04:41:48 bridge: ready"));
+    page.Logs.Write("2026/10/17 12:41:48 TÜR offen\n");
+    for (const char* found : {"/logs", "/logs?q=18+04:41:48+BRIDGE", "/logs.txt?q=10/18"}) {
+        EXPECT_THAT(TextOf(page.Get(found)),
+                    testing::HasSubstr("2026/10/18 04:41:48 bridge: ready"));
+    }
+    EXPECT_THAT(TextOf(page.Get("/logs?q=t%C3%BCr")), testing::HasSubstr("TÜR offen"));
+    EXPECT_THAT(TextOf(page.Get("/logs?q=10/17")), testing::Not(testing::HasSubstr("ready")));
 }
 
 TEST(LogPage, DownloadsMoreThanThePageShows) {

@@ -10,7 +10,7 @@ namespace tarnwel::ui::pages {
 namespace {
 
 constexpr size_t tokenOctets = 8;
-constexpr size_t maxDrawings = 16;  // after a lost answer, a page sends its old token again
+constexpr size_t maxDrawings = 32;  // two for each open page
 
 uint64_t mix(uint64_t hash, std::string_view text) {
     constexpr uint64_t prime = 1099511628211;
@@ -19,8 +19,18 @@ uint64_t mix(uint64_t hash, std::string_view text) {
 
 }  // namespace
 
-Elements::Element::Element(Elements& all, std::string_view id) : all(all), place(all.spans.size()) {
+Elements::Element::Element(Elements& all, html::Literal tag, std::string_view id,
+                           std::string_view classes)
+    : all(all), place(all.spans.size()), tag(tag.Text) {
     all.spans.push_back({std::string(id), all.Page.Text().size()});
+    auto start = Format(R"(<{} id="{}")", tag.Text, html::Escape(id));
+    if (!classes.empty()) start += Format(R"( class="{}")", classes);
+    all.Page += html::Markup::Trusted(start + '>');
+}
+
+Elements::Element::~Element() {
+    all.Page += html::Markup::Trusted(Format("</{}>", tag));
+    all.spans[place].End = all.Page.Text().size();
 }
 
 uint64_t Elements::hashOf(size_t place) const {
@@ -42,14 +52,13 @@ Elements::Hashes Elements::HashAll() const {
     return all;
 }
 
-std::optional<html::Markup> Elements::Since(const Hashes& before) const {
+html::Markup Elements::Since(const Hashes& before) const {
     const auto& text = Page.Text();
     std::string changed;
     size_t sent = 0;  // `changed` has all it needs of the page up to here
     for (size_t i = 0; i < spans.size(); i++) {
         const auto& [id, begin, end] = spans[i];
         if (begin < sent || before.contains(hashOf(i))) continue;
-        if (i == 0) return std::nullopt;
         changed.append(text, begin, end - begin);
         sent = end;
     }
@@ -58,8 +67,11 @@ std::optional<html::Markup> Elements::Since(const Hashes& before) const {
 
 std::string Drawings::NewToken() { return Hex(crypto::SystemRandom().Octets(tokenOctets)); }
 
-void Drawings::Keep(Drawing drawing) {
+void Drawings::Keep(Drawing drawing, std::string_view before) {
     const MutexLock lock(mutex);
+    std::erase_if(drawings, [&](const Drawing& other) {
+        return other.First == drawing.First && other.Token != before;
+    });
     if (drawings.size() == maxDrawings) drawings.pop_front();
     drawings.push_back(std::move(drawing));
 }

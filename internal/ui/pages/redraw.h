@@ -23,30 +23,33 @@ public:
 
     html::Markup& Page;
 
-    // Everything appended during its lifetime is one element. Its start tag has this id.
+    // Appends its start tag, and at the end of its lifetime its end tag. What is appended between
+    // them is its content.
     class Element {
     public:
-        Element(Elements& all, std::string_view id);
-        ~Element() { all.spans[place].End = all.Page.Text().size(); }
+        Element(Elements& all, html::Literal tag, std::string_view id,
+                std::string_view classes = "");
+        ~Element();
         Element(const Element&) = delete;
         Element& operator=(const Element&) = delete;
 
     private:
         Elements& all;
         const size_t place;
+        const std::string_view tag;
     };
 
-    void Append(std::string_view id, const html::Markup& whole) {
-        const Element element(*this, id);
-        Page += whole;
+    void Append(html::Literal tag, std::string_view id, std::string_view classes,
+                const html::Markup& content) {
+        const Element element(*this, tag, id, classes);
+        Page += content;
     }
 
     using Hashes = std::unordered_set<uint64_t>;
     Hashes HashAll() const;
 
     // The elements that are new or have changed; look/static/app.js puts them into their places.
-    // None if the outermost element itself has changed.
-    std::optional<html::Markup> Since(const Hashes& before) const;
+    html::Markup Since(const Hashes& before) const;
 
 private:
     struct span {
@@ -65,12 +68,15 @@ class Drawings {
 public:
     struct Drawing {
         std::string Token;  // names it
-        WallTime Opened;    // when the whole page was drawn
+        std::string First;  // names the drawing of the whole page, with which the browser began
+        WallTime Opened;    // when that was drawn
         Elements::Hashes Sent;
     };
 
     static std::string NewToken();
-    void Keep(Drawing drawing);  // drops the oldest if there are too many
+    // Drops the browser's other drawings, except `before`: the browser still has that one if the
+    // answer gets lost. Drops the oldest drawings if there are too many.
+    void Keep(Drawing drawing, std::string_view before);
     std::optional<Drawing> Find(std::string_view token) const;
 
 private:

@@ -33,17 +33,36 @@ on("htmx:afterSwap", () => {
 // ---- The Home tab's polls bring only the elements that have changed. They are swapped here: htmx would fire
 // events for each shape in their graphs, thousands of them, and a phone would freeze.
 
+// What somebody reads: the first of these that isn't above the window.
+const topOf = (block) => block.getBoundingClientRect().top;
+const firstInView = () => [...document.querySelectorAll("#home-tiles, #home-overview > *, .accessory, #home-source")]
+  .find((block) => block.getBoundingClientRect().bottom > 0);
+
+// Browsers remember the heights of the accessories that are out of sight, so these keep their elements.
+function keepAccessories(changed) {
+  for (const accessory of changed.querySelectorAll(".accessory")) {
+    const known = byID(accessory.id);
+    if (!known) continue;
+    known.replaceChildren(...accessory.childNodes);
+    accessory.replaceWith(known);
+  }
+}
+
 on("htmx:beforeSwap", ({detail, timeStamp}) => {
-  if (!detail.shouldSwap || detail.elt.id !== "home-cards" || detail.xhr.getResponseHeader("HX-Reswap")) return;
+  if (!detail.shouldSwap || detail.elt.id !== "home-cards") return;
   detail.shouldSwap = false;
   swapped = timeStamp;
-  const news = document.createElement("template"), focused = document.activeElement.id;
+  const focused = document.activeElement.id, read = scrollY > 0 && firstInView(), top = read && topOf(read);
+  const news = document.createElement("div");
   news.innerHTML = detail.xhr.responseText;
-  for (const changed of [...news.content.children]) {
+  for (const changed of [...news.children]) {
+    keepAccessories(changed);
     byID(changed.id)?.replaceWith(changed);
-    htmx.process(changed);
+    changed.querySelectorAll("a, form").forEach((control) => htmx.process(control));
   }
   if (focused && document.activeElement === document.body) byID(focused)?.focus({preventScroll: true});
+  const moved = read && byID(read.id) ? topOf(byID(read.id)) - top : 0;
+  if (moved !== 0) scrollBy(0, moved);
 });
 
 // ---- Only markup goes into the page. Signing in can lead to a download, such as the log, whose lines
@@ -100,7 +119,11 @@ on("htmx:afterSettle", ({detail: {target}}) => {
 
 // ---- No request fails silently.
 
+// In milliseconds. Adding a device can take a minute and a half.
+const longestLook = 20_000, longestChange = 120_000;
 let failedPoll = false;
+
+on("htmx:configRequest", ({detail}) => { detail.timeout = detail.verb === "get" ? longestLook : longestChange; });
 
 function tell(text, element) {
   const notice = byID("trouble");
@@ -123,15 +146,25 @@ const unanswered = ({detail: {elt}}) => {
     tell("The helper hasn’t come back. Check that its computer is on. Then restart the helper’s service or the computer.", elt);
     return;
   }
+  const live = polls(elt) && byID("live");
+  if (live) {
+    live.classList.add("stale");
+    live.firstChild.data = "No news since ";
+  }
   tell(`The helper doesn’t answer. ${polls(elt) ? "This page keeps trying." : "Try again in a moment."}`, elt);
 };
 
 on("htmx:responseError", refused);
 on("htmx:sendError", unanswered);
+on("htmx:timeout", unanswered);
 
 // Going back requests the earlier page again. For that, htmx has other events.
 on("htmx:historyCacheMissLoadError", refused);
-on("htmx:historyCacheMiss", (event) => event.detail.xhr.addEventListener("error", () => unanswered(event)));
+on("htmx:historyCacheMiss", (event) => {
+  const {xhr} = event.detail;
+  xhr.timeout = longestLook;
+  for (const name of ["error", "timeout"]) xhr.addEventListener(name, () => unanswered(event));
+});
 
 // A poll that works doesn't clear the message about a button that failed.
 on("htmx:beforeOnLoad", ({detail: {elt, xhr}}) => {
