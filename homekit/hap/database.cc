@@ -96,14 +96,14 @@ void database::add(const AccessoryPtr& accessory) {
         write(openService(*service));
         for (const auto& characteristic : service->Chars) {
             index[{accessory->AID, characteristic->IID}] = {characteristic, owner};
-            describe(*characteristic);
+            describe(*characteristic, owner.get());
         }
         write("]}");
     }
     write("]}");
 }
 
-void database::describe(Characteristic& characteristic) {
+void database::describe(Characteristic& characteristic, const Accessory* owner) {
     auto before = json::Value::Object();
     before.Set("iid", characteristic.IID);
     before.Set("type", characteristic.Type);
@@ -113,6 +113,7 @@ void database::describe(Characteristic& characteristic) {
     if ((characteristic.Perms & Read) != 0) {
         write(valueName);
         pieces.back().value = &characteristic;
+        pieces.back().owner = owner;
         pieces.emplace_back();
     }
     auto after = json::Value::Object();
@@ -154,7 +155,8 @@ document::document(std::shared_ptr<const database> of) : of(std::move(of)) {
     for (const auto& piece : this->of->pieces) {
         const size_t before = values.size();
         if (piece.value != nullptr) {
-            const auto value = piece.value->read().value_or(Value());
+            const bool isMadeUp = piece.owner != nullptr && piece.owner->IsMadeUp(*piece.value);
+            const auto value = isMadeUp ? Value() : piece.value->read().value_or(Value());
             if (fitsJson(value)) appendValue(values, value);
         }
         const size_t added = values.size() - before;

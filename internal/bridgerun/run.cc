@@ -77,6 +77,7 @@ Run::Run(const Context& context, Config given)
     : config(std::move(given)),
       logf(config.Home.Logf),
       life(context),
+      values(std::in_place, config.Home.Dir, life.Time(), logf),
       health(life, logf),
       saving("unsaved",
              [this] { config.Home.Shared.Of<driver::Unsaved>()->Run(life, config.Home); }) {}
@@ -93,12 +94,13 @@ Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
     return run;
 }
 
-// The drivers' objects are destroyed last, since callbacks and loops use them.
+// The drivers' objects are destroyed last, since callbacks and loops use them. The servers close
+// first: that a driver ends is no news about its devices.
 Run::~Run() {
+    for (auto& server : servers) server.Bridge.Server->Close();
     life.Cancel();
     publishing.Join();
     { const MutexLock last(advertising); }  // later callers see that the run has ended
-    for (auto& server : servers) server.Bridge.Server->Close();
     for (const auto& driver : drivers) {
         for (const auto& camera : driver.Running.Cameras) camera.Camera->Close();
     }
@@ -107,6 +109,7 @@ Run::~Run() {
         server.Bridge.Server->Wait();
     }
     health.Stop();
+    values.reset();
     while (!drivers.empty()) drivers.pop_back();
     saving.Join();
     config.Home.Shared.Of<driver::Unsaved>()->Flush(config.Home);
@@ -159,6 +162,9 @@ Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& 
                           *crash);
         }
         if (!*running) return running->error();
+        for (const auto& accessory : (*running)->Accessories) {
+            values->Follow(on.Description.Folder, accessory);
+        }
         drivers.push_back({row.Name, **std::move(running)});
         return {};
     });

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "internal/bridge/children.h"
+#include "internal/bridgerun/last_values.h"
 #include "internal/driver/table.h"
 #include "internal/matterbridge/source.h"
 
@@ -90,7 +91,8 @@ private:
     const Logf logf;
     Scope life;
 
-    std::list<carrier> bridges;  // the main one first
+    std::list<carrier> bridges;        // the main one first
+    std::optional<lastValues> values;  // until the drivers go
     health::Registry health;
     std::list<started> drivers;  // in the order of their start
     std::list<listening> servers;
