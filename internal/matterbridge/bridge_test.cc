@@ -27,7 +27,8 @@ using matter::With;
 namespace service = hap::service;
 
 // Matter's ids of the clusters, attributes and commands that the tests use.
-constexpr uint32_t onOff = 0x06, off = 0, on = 1, toggle = 2, onWithTimedOff = 0x42;
+constexpr uint32_t onOff = 0x06, off = 0, on = 1, toggle = 2, onWithTimedOff = 0x42,
+                   offWaitTime = 0x4002;
 constexpr uint32_t levelControl = 0x08, moveToLevel = 0, moveToLevelWithOnOff = 4;
 constexpr uint32_t information = 0x39, vendorName = 1, productName = 3, nodeLabel = 5,
                    reachable = 0x11, uniqueID = 0x12;
@@ -919,7 +920,10 @@ TEST_F(Mirror, TheStopWaitsForTheWriteAndRefusesNewOnes) {
         mirror.reset();
         stopped = true;
     });
-    EXPECT_TRUE(kit::Eventually([&] { return cluster(onOff).Invoke(on) == "im: FAILURE"; }));
+    const auto isRefused = [&] {
+        return cluster(onOff).Write(offWaitTime, matter::Uint(0)) == "im: FAILURE";
+    };
+    EXPECT_TRUE(kit::Eventually(isRefused));
     EXPECT_FALSE(stopped);
     release.Set();
     stopping.Join();

@@ -67,7 +67,10 @@ protected:
 
     const hap::Accessory& accessory() const { return *home.Running.Accessories.at(0); }
     bool shows(const std::string& values) const {
-        return kit::Eventually([&] { return kit::ValuesText(accessory()) == values; });
+        return kit::Eventually([&] {
+            const bool isHeard = accessory().Presence() != hap::Presence::Unheard;
+            return (isHeard || !accessory().Reachable()) && kit::ValuesText(accessory()) == values;
+        });
     }
     std::future<std::string> write(uint64_t iid, bool on) const {
         return std::async(std::launch::async, [this, iid, on] {

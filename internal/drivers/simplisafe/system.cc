@@ -250,13 +250,13 @@ void System::Poll(const Context& context, const driver::Report& report) {
         showBase(*base);
         alarmIs = base->IsOffline ? &hap::Accessory::Lost : &hap::Accessory::Answered;
     }
-    (*accessories.front().*alarmIs)();
-    if (outcome && pollsSensors && !base->IsOffline) {
-        showSensors(*list);
-    } else {
-        const auto sensorsAre = list ? alarmIs : &hap::Accessory::Missed;
-        for (size_t i = 1; i < accessories.size(); i++) (*accessories[i].*sensorsAre)();
+    const auto sensorsAre = list ? alarmIs : &hap::Accessory::Missed;
+    const bool isListed = outcome && pollsSensors && !base->IsOffline;
+    for (const auto& accessory : accessories) {
+        const bool isAlarm = accessory == accessories.front();
+        if (isAlarm || !isListed) (*accessory.*(isAlarm ? alarmIs : sensorsAre))();
     }
+    if (isListed) showSensors(*list);
     report(outcome);
 }
 
