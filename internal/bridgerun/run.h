@@ -74,7 +74,7 @@ private:
     void noteAbsent(const accounts::Lists& accounts) const;
 
     Result<void> publishAll();
-    void publishUnsaved();
+    Result<void> publishUnsaved();
     std::vector<const driver::CamServer*> cameraServers() const;
     Result<Served> listen(bridge::Bridge& bridge, int port,
                           std::function<void(const Error&)> failed);
@@ -103,9 +103,8 @@ private:
     std::vector<matterbridge::Source> sources;
 
     mutable Mutex advertising;  // guards the servers' faults; keeps the lists in order
-    Thread saving;              // writes what the disk has refused
     std::vector<std::function<Result<void>()>> unsaved;  // to be published again
-    Thread publishing;
+    std::optional<Saver> publishing;
 };
 
 }  // namespace tarnwel::bridgerun
