@@ -173,17 +173,18 @@ Result<undo> homeServer::readSetup() {
     if (files::Exists(path)) return loaded.error();
     logf("{}; the setup code is saved later", loaded.error());
     setup = setupcode::New(crypto::SystemRandom(), macID(interface));
-    return runBeside("setup code", [this](const Context& context) { saveSetup(context); });
+    setupSaver.emplace(
+        root.Time(), "setup code", [this] { return saveSetup(); }, logf);
+    setupSaver->Save(std::chrono::seconds(10));
+    return undo([this] { setupSaver.reset(); });
 }
 
-void homeServer::saveSetup(const Context& context) {
-    for (bool isLast = false; !isLast;) {
-        isLast = !Sleep(context, std::chrono::seconds(10));
-        const auto saved = setupcode::Save(file("setup.json"), setup);
-        if (saved) return;
-        // Another program has saved a code first, and may have shown it to a person.
-        if (Is(saved.error(), system::ErrExists)) return running.Cancel(errRestart);
-    }
+Result<void> homeServer::saveSetup() {
+    auto saved = setupcode::Save(file("setup.json"), setup);
+    if (saved || !Is(saved.error(), system::ErrExists)) return saved;
+    // Another program has saved a code first, and may have shown it to a person.
+    running.Cancel(errRestart);
+    return {};
 }
 
 Result<undo> homeServer::readTokens() {

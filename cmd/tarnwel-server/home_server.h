@@ -5,6 +5,7 @@
 
 #include "base/context.h"
 #include "base/log.h"
+#include "base/saver.h"
 #include "cmd/tarnwel-server/options.h"
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/steps.h"
@@ -81,7 +82,7 @@ private:
     void offerBridge(ui::Config& config);
     Result<zone::Zone> timeZone() const;
     Result<void> grow(const std::string& option, int count);
-    void saveSetup(const Context& context);
+    Result<void> saveSetup();
     // Runs a function on a thread of its own until the undo, which ends its context.
     undo runBeside(const std::string& name, std::function<void(const Context&)> run) const;
 
@@ -104,6 +105,7 @@ private:
     std::unique_ptr<net::UdpSocket> port;
     net::Interface interface;
     setupcode::Setup setup;
+    std::optional<Saver> setupSaver;  // while the disk hasn't taken it
     std::string ntfyToken;
     std::string apiToken;
     std::unique_ptr<net::TcpListener> apiPort;  // until the settings API is served

@@ -39,12 +39,12 @@ Characteristic::Characteristic(std::string type, ValueFormat format, Permissions
 
 Value Characteristic::Value() const {
     const MutexLock lock(mutex);
-    return value;
+    return shown();
 }
 
 Value Characteristic::Wanted() const {
     const MutexLock lock(mutex);
-    return wanted.value_or(value);
+    return wanted.value_or(shown());
 }
 
 // Exists while the driver handles a written value. If there are several, the latest counts.
@@ -68,8 +68,10 @@ private:
     uint64_t number = 0;
 };
 
+// The first known value is no event: nobody has been told another one.
 void Characteristic::SetValue(const hap::Value& next) {
-    if (store(Normalize(Format, next))) sendEvent();
+    const bool isFirst = Value().IsNothing();
+    if (store(Normalize(Format, next)) && !isFirst) sendEvent();
 }
 
 void Characteristic::sendEvent() const {
@@ -77,6 +79,26 @@ void Characteristic::sendEvent() const {
 }
 
 void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, next)); }
+
+void Characteristic::Restore(const hap::Value& last) {
+    {
+        const MutexLock lock(mutex);
+        if (std::exchange(stores, std::max<uint64_t>(stores, 1)) > 0) return;
+        value = Normalize(Format, last);
+    }
+    watchers.tell();
+}
+
+void Characteristic::cover(std::optional<hap::Value> by) {
+    {
+        const MutexLock lock(mutex);
+        const auto before = shown();
+        covered = std::move(by);
+        if (shown() == before) return;
+    }
+    watchers.tell();
+    sendEvent();
+}
 
 void Characteristic::Send(const hap::Value& sent) const {
     if (const auto server = publishedBy()) server->SendEvent(*this, Normalize(Format, sent));
@@ -114,8 +136,9 @@ bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expec
         // A controller's write doesn't count here: if two writes overlap, the device has the one
         // that ends last.
         if (!expected) stores++;
-        if (value == next) return false;
+        const auto before = shown();
         value = next;
+        if (shown() == before) return false;
     }
     watchers.tell();
     return true;
@@ -247,12 +270,66 @@ void Accessory::Number() {
     }
 }
 
-void Accessory::SetReachable(bool reachable) {
-    if (down.exchange(!reachable) == reachable) watchers.tell();
+namespace {
+
+// These two say themselves that something is wrong.
+bool isStatus(const Characteristic& value) {
+    return value.Type == characteristic::StatusFault || value.Type == characteristic::StatusActive;
 }
 
-void Accessory::SetHeard(bool heard) {
-    if (silent.exchange(!heard) == heard) watchers.tell();
+}  // namespace
+
+hap::Presence Accessory::Presence() const {
+    if (!heard) return hap::Presence::Unheard;
+    return away ? hap::Presence::Away : hap::Presence::There;
+}
+
+// A switch has a state that people can change, even if it is made up. But nobody may be told a
+// made-up reading, nor that an alarm is off or a door unlocked.
+bool Accessory::IsMadeUp(const Characteristic& value) const {
+    if (heard || (value.Perms & Notify) == 0 || isStatus(value)) return false;
+    return (value.Perms & Write) == 0 || value.Type == characteristic::SecurityTargetState ||
+           value.Type == characteristic::LockTargetState ||
+           value.Type == characteristic::TargetDoorState;
+}
+
+bool Accessory::Tells(const Characteristic& value) const {
+    return isStatus(value) || (Reachable() && !IsMadeUp(value));
+}
+
+void Accessory::Await() {
+    const MutexLock lock(changing);
+    become(false, false);
+}
+
+bool Accessory::Answered() {
+    const MutexLock lock(changing);
+    missed = 0;
+    return become(true, false);
+}
+
+bool Accessory::Missed() {
+    const MutexLock lock(changing);
+    missed = std::min(missed + 1, MissedUntilAway);
+    return missed == MissedUntilAway && become(heard, true);
+}
+
+bool Accessory::Lost() {
+    const MutexLock lock(changing);
+    return become(heard, true);
+}
+
+bool Accessory::become(bool heardNow, bool awayNow) {
+    const bool wasHeard = heard.exchange(heardNow);
+    const bool wasAway = away.exchange(awayNow);
+    if (wasHeard == heardNow && wasAway == awayNow) return false;
+    const bool isThere = heardNow && !awayNow;
+    for (const auto& service : Services) {
+        const auto fault = service->Char(characteristic::StatusFault);
+        if (fault) fault->cover(isThere ? std::nullopt : std::optional<Value>(1));
+    }
+    watchers.tell();
+    return true;
 }
 
 void Accessory::Watch(const std::weak_ptr<Watcher>& watcher) {

@@ -59,11 +59,21 @@ public:
                            const std::optional<Value>& value) = 0;
 };
 
+// Whether the device behind an accessory is there.
+enum class Presence : uint8_t {
+    Unheard,  // it hasn't answered since the start: its readings are made up
+    There,
+    Away,
+};
+
+// The third missed answer in a row means that a device is away: a single one says little.
+inline constexpr int MissedUntilAway = 3;
+
 // Follows an accessory from inside the program.
 class Watcher {
 public:
     virtual ~Watcher() = default;
-    // One of its values or its reachability has changed, for any reason. Called on the thread that
+    // One of its values or its presence has changed, for any reason. Called on the thread that
     // made the change, which may hold a driver's lock: only note the change, wake a thread, and
     // return.
     virtual void Changed() = 0;
@@ -118,9 +128,15 @@ public:
     hap::Value Wanted() const;
     void SetValue(const hap::Value& value);  // stores; a change goes to the subscribed controllers
     void Update(const hap::Value& value);    // stores without an event
-    void Send(const hap::Value& value) const;  // sends without storing, as for a button
+    // Stores the value of the last run, unless the driver has already stored one.
+    void Restore(const hap::Value& last);
+    bool IsKnown() const { return generation() > 0; }  // false: it has only its initial value
+    void Send(const hap::Value& value) const;          // sends without storing, as for a button
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
+
+    // While it is covered, everybody gets `by` instead of the driver's value.
+    void cover(std::optional<hap::Value> by);
 
     // For the accessory server.
 
@@ -148,6 +164,7 @@ private:
     uint64_t generation() const;  // counts the driver's stores, even of the same value
     // True if the value changed. Stores nothing if the generation is no longer `expected`.
     bool store(const hap::Value& value, std::optional<uint64_t> expected = {});
+    hap::Value shown() const REQUIRES(mutex) { return covered.value_or(value); }
     std::shared_ptr<Publisher> publishedBy() const;
     std::optional<hap::Value> coerceWhole(const hap::Value& written) const;
     bool inRange(double number) const;
@@ -155,6 +172,7 @@ private:
 
     mutable Mutex mutex;
     hap::Value value GUARDED_BY(mutex);
+    std::optional<hap::Value> covered GUARDED_BY(mutex);
     uint64_t stores GUARDED_BY(mutex) = 0;
     std::optional<hap::Value> wanted GUARDED_BY(mutex);
     uint64_t wishes GUARDED_BY(mutex) = 0;
@@ -187,19 +205,33 @@ struct Accessory {
     // largest existing one.
     void Number();
 
-    void SetReachable(bool reachable);
-    bool Reachable() const { return !down; }
-    // Whether the device has reported its state. If it hasn't, but takes commands, its values are
-    // made up. For drivers that don't show this by a fault or the reachability.
-    void SetHeard(bool heard);
-    bool Heard() const { return !silent; }
+    // The device's presence decides what HomeKit and Matter show. Only what is heard from the device
+    // changes it. An accessory without a device is always There. While it isn't There, its
+    // StatusFault characteristics show 1; otherwise they show the device's own faults.
+    hap::Presence Presence() const;
+    // Whether commands may reach it. Silence since the start is no reason against it.
+    bool Reachable() const { return !away; }
+    // Whether controllers may read this value. Otherwise they get the status Unreachable.
+    bool Tells(const Characteristic& value) const;
+    bool IsMadeUp(const Characteristic& value) const;  // nobody has heard it from the device
 
-    // Reports changes of these two and of every characteristic that it has now.
+    void Await();  // nobody has heard from the device yet
+    // The following return true if this has changed its presence. Call Answered after the device's
+    // values are stored.
+    bool Answered();
+    bool Missed();  // it didn't answer
+    bool Lost();    // it is away for certain: its connection has ended, or its cloud says so
+
+    // Reports changes of its presence and of every characteristic that it has now.
     void Watch(const std::weak_ptr<Watcher>& watcher);
 
 private:
-    std::atomic<bool> down = false;
-    std::atomic<bool> silent = false;
+    bool become(bool heardNow, bool awayNow) REQUIRES(changing);
+
+    Mutex changing;  // also held while the faults follow, so that they end with the last change
+    int missed GUARDED_BY(changing) = 0;
+    std::atomic<bool> heard = true;
+    std::atomic<bool> away = false;
     watcherList watchers;
 };
 

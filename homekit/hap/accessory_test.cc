@@ -159,8 +159,8 @@ TEST(Accessory, TellsItsWatchersEveryChange) {
         {"stored in silence", [&] { level->Update(2); }},
         {"written", [&] { EXPECT_TRUE(WriteAsController(lamp, *level, 3)); }},
         {"read from the driver", [&] { EXPECT_TRUE(level->read()); }},
-        {"lost", [&] { lamp.SetReachable(false); }},
-        {"back", [&] { lamp.SetReachable(true); }},
+        {"lost", [&] { lamp.Lost(); }},
+        {"back", [&] { lamp.Answered(); }},
     };
     for (const auto& [name, change] : changes) {
         watcher->changes = 0;
@@ -168,6 +168,66 @@ TEST(Accessory, TellsItsWatchersEveryChange) {
         change();  // the same again is no change
         EXPECT_EQ(watcher->changes, 1) << name;
     }
+}
+
+TEST(Accessory, ItsPresenceDecidesWhatControllersAreTold) {
+    const auto on = On();
+    const auto room = CurrentTemperature();
+    const auto fault = StatusFault();
+    kit::MemoryIDs ids;
+    Builder made(ids, "heater", {});
+    made.Add("main", service::Thermostat, {on, SecurityTargetState(), room, fault});
+    const auto heater = *made.Build();
+    heater->Await();
+    kit::Events events(*heater);
+    const struct {
+        const char* name;
+        std::function<void()> happens;
+        const char* reads;  // the switch, the alarm, the reading and the fault
+        const char* write;
+        const char* events;
+    } steps[] = {
+        {"at the start", [] {}, "false -70402 -70402 1", "ok", ""},
+        {"one answer is lost", [&] { heater->Missed(); }, "false -70402 -70402 1", "ok", ""},
+        {"it speaks", [&] { room->SetValue(20), heater->Answered(); }, "false 3 20 0", "ok",
+         "19=20 20=0"},
+        {"two answers are lost", [&] { heater->Missed(), heater->Missed(); }, "false 3 20 0", "ok",
+         ""},
+        {"and the third", [&] { heater->Missed(); }, "-70402 -70402 -70402 1", "-70402", "20=1"},
+        {"its own fault meanwhile", [&] { fault->SetValue(1); }, "-70402 -70402 -70402 1", "-70402",
+         ""},
+        {"back with it", [&] { heater->Answered(); }, "false 3 20 1", "ok", ""},
+        {"repaired", [&] { fault->SetValue(0); }, "false 3 20 0", "ok", "20=0"},
+        {"it hangs up", [&] { heater->Lost(); }, "-70402 -70402 -70402 1", "-70402", "20=1"},
+    };
+    for (const auto& step : steps) {
+        step.happens();
+        std::string reads;
+        for (const uint64_t iid : {17, 18, 19, 20}) {
+            reads += (reads.empty() ? "" : " ") + kit::ReadCharacteristic(*heater, iid);
+        }
+        EXPECT_EQ(reads, step.reads) << step.name;
+        EXPECT_EQ(events.Take(), step.events) << step.name;
+        EXPECT_EQ(kit::WriteCharacteristic(*heater, 17, false), step.write) << step.name;
+    }
+}
+
+TEST(Characteristic, ARestoredValueIsNoNewsAndNeverReplacesTheDevices) {
+    kit::MemoryIDs ids;
+    const auto on = On();
+    const auto active = NewChar(characteristic::Active, ValueFormat::Uint8, ReadWriteNotify, {});
+    Builder made(ids, "lamp", {});
+    made.Add("main", service::Switch, {on, active});
+    const auto lamp = *made.Build();
+    kit::Events events(*lamp);
+    EXPECT_FALSE(on->IsKnown());
+    on->Restore(true);
+    EXPECT_TRUE(on->IsKnown());
+    on->SetValue(true);
+    active->SetValue(0);
+    active->Restore(1);
+    EXPECT_EQ(kit::ValuesText(*lamp), "17=true 18=0");
+    EXPECT_EQ(events.Take(), "") << "the first known value is no event";
 }
 
 TEST(Builder, IdsFollowThePartsAndNotTheOrder) {

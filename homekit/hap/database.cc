@@ -97,14 +97,14 @@ void database::add(const AccessoryPtr& accessory) {
         write(openService(*service));
         for (const auto& characteristic : service->Chars) {
             index[{accessory->AID, characteristic->IID}] = {characteristic, owner};
-            describe(*characteristic);
+            describe(*characteristic, owner.get());
         }
         write("]}");
     }
     write("]}");
 }
 
-void database::describe(Characteristic& characteristic) {
+void database::describe(Characteristic& characteristic, const Accessory* owner) {
     auto before = json::Value::Object();
     before.Set("iid", characteristic.IID);
     before.Set("type", characteristic.Type);
@@ -114,6 +114,7 @@ void database::describe(Characteristic& characteristic) {
     if ((characteristic.Perms & Read) != 0) {
         write(valueName);
         pieces.back().value = &characteristic;
+        pieces.back().owner = owner;
         pieces.emplace_back();
     }
     auto after = json::Value::Object();
@@ -171,6 +172,7 @@ document::document(std::shared_ptr<const database> of, const std::function<void(
                 value = std::move(answers.front());
                 answers.pop_front();
             }
+            if (piece.owner != nullptr && piece.owner->IsMadeUp(*piece.value)) value = Value();
             if (fitsJson(value)) appendValue(values, value);
         }
         const size_t added = values.size() - before;

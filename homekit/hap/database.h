@@ -25,6 +25,7 @@ public:
         AccessoryPtr accessory;            // none in the information service, which always answers
 
         bool reachable() const { return !accessory || accessory->Reachable(); }
+        bool tells() const { return !accessory || accessory->Tells(*characteristic); }
     };
 
     database();  // without accessories
@@ -46,12 +47,13 @@ private:
         std::string text;
         // The characteristic whose value follows, if any. Then `text` ends with `valueName`.
         Characteristic* value = nullptr;
+        const Accessory* owner = nullptr;  // as in `entry`
 
         std::string_view withoutValue() const;
     };
 
     void add(const AccessoryPtr& accessory);
-    void describe(Characteristic& characteristic);
+    void describe(Characteristic& characteristic, const Accessory* owner);
     void write(std::string_view text);
 
     std::map<key, entry> index;

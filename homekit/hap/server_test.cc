@@ -410,7 +410,7 @@ TEST_F(HapServer, ReadsAndWrites) {
         {"POST", "/resource", R"({"resource-type":"image"})", R"(404 {"status":-70407})"},
     };
     for (const auto& c : cases) EXPECT_EQ(phone.Ask(c.method, c.target, c.body), c.want) << c.body;
-    lamp->SetReachable(false);
+    lamp->Lost();
     EXPECT_EQ(
         phone.Ask("GET", "/characteristics?id=1.10,1.5"),
         R"(207 {"characteristics":[{"aid":1,"iid":10,"status":-70402},{"aid":1,"iid":5,"value":"Lamp","status":0}]})");

@@ -84,9 +84,8 @@ Run::Run(const Context& context, Config given)
     : config(std::move(given)),
       logf(config.Home.Logf),
       life(context),
-      health(life, logf),
-      saving("unsaved",
-             [this] { config.Home.Shared.Of<driver::Unsaved>()->Run(life, config.Home); }) {}
+      values(std::in_place, config.Home.Dir, life.Time(), logf),
+      health(life, logf) {}
 
 Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
     std::unique_ptr<Run> run(new Run(context, std::move(config)));
@@ -94,18 +93,21 @@ Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
     TRY(run->publishAll());
     run->serve();
     if (!run->unsaved.empty()) {
-        run->publishing = Thread("unsaved ids", [&run = *run] { run.publishUnsaved(); });
+        const auto publish = [&run = *run] { return run.publishUnsaved(); };
+        run->publishing.emplace(run->life.Time(), "bridge: new accessories", publish, run->logf);
+        run->publishing->Save(retryAfter);
     }
     run->announce();
     return run;
 }
 
-// The drivers' objects are destroyed last, since callbacks and loops use them.
+// The drivers' objects are destroyed last, since callbacks and loops use them. The servers close
+// first: that a driver ends is no news about its devices.
 Run::~Run() {
-    life.Cancel();
-    publishing.Join();
-    { const MutexLock last(advertising); }  // later callers see that the run has ended
     for (auto& server : servers) server.Bridge.Server->Close();
+    life.Cancel();
+    publishing.reset();
+    { const MutexLock last(advertising); }  // later callers see that the run has ended
     for (const auto& driver : drivers) {
         for (const auto& camera : driver.Running.Cameras) camera.Camera->Close();
     }
@@ -114,16 +116,18 @@ Run::~Run() {
         server.Bridge.Server->Wait();
     }
     health.Stop();
+    values.reset();
     while (!drivers.empty()) drivers.pop_back();
-    saving.Join();
-    config.Home.Shared.Of<driver::Unsaved>()->Flush(config.Home);
+    config.Home.Shared.Of<driver::Unsaved>()->Stop();
 }
 
 Result<void> Run::startDrivers() {
     const auto& folder = config.Home.Dir;
     TRY(openBridge(folder, {.Name = MainName, .Port = config.Port}));
     config.Settings.Code = bridges.front().Bridge->Server->Code;
-    config.Home.Shared.Of<driver::Unsaved>()->Restore(config.Home);
+    const auto renewed = config.Home.Shared.Of<driver::Unsaved>();
+    renewed->Restore(config.Home);
+    renewed->Start(config.Home, life.Time());
     TRY(const auto accounts, config.Home.File.Load());
     TRY(const auto listed, bridge::LoadChildren(folder, config.Drivers.Names()));
     const auto wanted = listed.value_or(bridge::Children());
@@ -166,6 +170,9 @@ Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& 
                           *crash);
         }
         if (!*running) return running->error();
+        for (const auto& accessory : (*running)->Accessories) {
+            values->Follow(on.Description.Folder, accessory);
+        }
         drivers.push_back({row.Name, **std::move(running)});
         return {};
     });
@@ -247,12 +254,10 @@ Result<void> Run::publishAll() {
     return {};
 }
 
-void Run::publishUnsaved() {
-    while (!unsaved.empty()) {
-        if (!Sleep(life, retryAfter)) return;
-        std::erase_if(unsaved, [](const auto& publish) { return publish().has_value(); });
-    }
-    logf("bridge: the disk works again, and all accessories are in Home");
+Result<void> Run::publishUnsaved() {
+    std::erase_if(unsaved, [](const auto& publish) { return publish().has_value(); });
+    if (!unsaved.empty()) return Error("not in Home yet");
+    return {};
 }
 
 Result<Served> Run::listen(bridge::Bridge& bridge, int port,

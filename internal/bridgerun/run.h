@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "internal/bridge/children.h"
+#include "internal/bridgerun/last_values.h"
 #include "internal/driver/table.h"
 #include "internal/matterbridge/source.h"
 
@@ -73,7 +74,7 @@ private:
     void noteAbsent(const accounts::Lists& accounts) const;
 
     Result<void> publishAll();
-    void publishUnsaved();
+    Result<void> publishUnsaved();
     std::vector<const driver::CamServer*> cameraServers() const;
     Result<Served> listen(bridge::Bridge& bridge, int port,
                           std::function<void(const Error&)> failed);
@@ -90,7 +91,8 @@ private:
     const Logf logf;
     Scope life;
 
-    std::list<carrier> bridges;  // the main one first
+    std::list<carrier> bridges;        // the main one first
+    std::optional<lastValues> values;  // until the drivers go
     health::Registry health;
     std::list<started> drivers;  // in the order of their start
     std::list<listening> servers;
@@ -101,9 +103,8 @@ private:
     std::vector<matterbridge::Source> sources;
 
     mutable Mutex advertising;  // guards the servers' faults; keeps the lists in order
-    Thread saving;              // writes what the disk has refused
     std::vector<std::function<Result<void>()>> unsaved;  // to be published again
-    Thread publishing;
+    std::optional<Saver> publishing;
 };
 
 }  // namespace tarnwel::bridgerun

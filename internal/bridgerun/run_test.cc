@@ -254,6 +254,21 @@ TEST_F(Bridges, ADeviceIsDestroyedAfterItsWriteAndItsLoop) {
     EXPECT_EQ(Log.Lines().back(), "A gone");
 }
 
+TEST_F(Bridges, ALampsLastValueStandsAtTheNextStart) {
+    const auto lamp = [&](int which) {
+        return Running->Main().Accessories.at(static_cast<size_t>(which))->Services[1]->Chars[0];
+    };
+    ASSERT_EQ(Start(R"({"lamp":["A","B"]})"), "ok");
+    EXPECT_EQ(lamp(0)->Value(), hap::Value(false));
+    lamp(0)->SetValue(true);
+    ASSERT_EQ(Start(R"({"lamp":["B","A"]})"), "ok");
+    EXPECT_EQ(lamp(0)->Value(), hap::Value(false));
+    EXPECT_EQ(lamp(1)->Value(), hap::Value(true));
+    Running.reset();
+    Folder.Write("bridge/last-values", "{");
+    ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok") << "it costs only the values";
+}
+
 TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
     const auto other = net::TcpListener::Listen({net::Address::Any6(), 0}).value();
     ASSERT_EQ(Start(R"({"lamp":["A"],"cam":["Yard"]})", other->Local().Port), "ok");

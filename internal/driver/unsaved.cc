@@ -8,7 +8,6 @@
 namespace tarnwel::driver {
 namespace {
 
-constexpr auto retryPeriod = std::chrono::seconds(30);
 constexpr std::string_view fileName = "renewed-sign-ins.json";
 
 // Replaces the text at any depth of the value. False if it isn't there.
@@ -57,8 +56,7 @@ void Unsaved::Put(const RenewedToken& token) {
     } else {
         tokens.push_back(token);
     }
-    hasNew = true;
-    added.NotifyAll();
+    if (saver) saver->Save();
 }
 
 std::vector<RenewedToken> Unsaved::all() const {
@@ -66,19 +64,7 @@ std::vector<RenewedToken> Unsaved::all() const {
     return tokens;
 }
 
-void Unsaved::Run(const Context& context, const World& world) {
-    while (!context.Ended()) {
-        MutexLock lock(mutex);
-        Scope pause(context);
-        if (!tokens.empty()) pause.SetLimit(retryPeriod);
-        (void)added.Wait(pause, mutex, [&]() REQUIRES(mutex) { return hasNew; });
-        hasNew = false;
-        lock.Unlock();
-        if (!context.Ended()) Flush(world);
-    }
-}
-
-void Unsaved::Flush(const World& world) {
+Result<void> Unsaved::Flush(const World& world) {
     for (const auto& token : all()) {
         if (isStillUnsaved(world, token)) continue;
         const MutexLock lock(mutex);
@@ -90,6 +76,8 @@ void Unsaved::Flush(const World& world) {
         }
     }
     keep(world);
+    if (!all().empty()) return Error("accounts.json can't be written");
+    return {};
 }
 
 void Unsaved::Restore(const World& world) {
@@ -98,7 +86,20 @@ void Unsaved::Restore(const World& world) {
     if (!kept) return world.Logf(kept.error().Text());
     if (kept->empty()) return;
     for (const auto& token : *kept) Put(token);
-    Flush(world);
+    (void)Flush(world);
+}
+
+void Unsaved::Start(const World& world, Clock& clock) {
+    const MutexLock lock(mutex);
+    saver = std::make_unique<Saver>(
+        clock, "renewed sign-ins", [this, world] { return Flush(world); }, world.Logf);
+    if (!tokens.empty()) saver->Save();
+}
+
+void Unsaved::Stop() {
+    MutexLock lock(mutex);
+    const auto last = std::move(saver);
+    lock.Unlock();
 }
 
 // If the disk refuses this file too, the tokens are only in memory.

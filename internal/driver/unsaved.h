@@ -1,13 +1,14 @@
 #pragma once
 
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
-#include "base/context.h"
 #include "base/mutex.h"
+#include "base/saver.h"
 #include "internal/driver/world.h"
 
 namespace tarnwel::driver {
@@ -29,22 +30,23 @@ public:
     // After several renewals in a row, each token names the one before it, which may have been
     // saved since or may still wait here.
     void Put(const RenewedToken& token);
-    // Tries at once, then every 30 s while a token waits.
-    void Run(const Context& context, const World& world);
-    void Flush(const World& world);  // tries once
+    // Tries once. Fails if a token still waits.
+    Result<void> Flush(const World& world);
     // Tries the tokens of the last run. Call it before the accounts are read.
     void Restore(const World& world);
+    // From now on, until Stop, each token is saved as soon as the disk takes it.
+    void Start(const World& world, Clock& clock);
+    void Stop();
 
 private:
     void keep(const World& world);
     std::vector<RenewedToken> all() const;
 
-    mutable Mutex mutex;
-    Condition added;
-    std::vector<RenewedToken> tokens GUARDED_BY(mutex);
-    bool hasNew GUARDED_BY(mutex) = false;  // since Run last looked
-
     Mutex keeping;  // held while the file is compared and written
+
+    mutable Mutex mutex;
+    std::vector<RenewedToken> tokens GUARDED_BY(mutex);
+    std::unique_ptr<Saver> saver GUARDED_BY(mutex);  // while it runs
 };
 
 // The refresh tokens of one client: the latest, and before it the older ones that the file may

@@ -35,13 +35,13 @@ TEST_F(UnsavedTokens, AreSavedOnceTheFileIsRepairedEvenAfterARestart) {
             Unsaved unsaved;
             unsaved.Put({"lamp", "r0", "r1"});
             unsaved.Put({"lamp", "r1", "r2"});
-            unsaved.Flush(home);
+            EXPECT_FALSE(unsaved.Flush(home));
 
             folder.Write("accounts.json", c.mended);
             if (restart) {
                 Unsaved().Restore(home);
             } else {
-                unsaved.Flush(home);
+                EXPECT_TRUE(unsaved.Flush(home));
             }
             EXPECT_EQ(Saved(), c.want) << c.name;
             folder.Write("accounts.json", R"({"lamp":[{"token":"r0"}]})");

@@ -16,6 +16,8 @@ using namespace std::chrono_literals;
 constexpr Duration crashPauses[] = {10s, 30s, 60s, 300s};  // the last one repeats
 constexpr auto stopTimeout = 15s;
 
+static_assert(FailsUntilNoResponse == hap::MissedUntilAway);
+
 }  // namespace
 
 std::string_view Text(State state) {
@@ -24,11 +26,16 @@ std::string_view Text(State state) {
     return texts[static_cast<size_t>(state)];
 }
 
-Entry::Entry(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories)
+Entry::Entry(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories,
+             Devices devices)
     : registry(registry),
       name(status.Name),
       accessories(std::move(accessories)),
-      status(std::move(status)) {}
+      devices(devices),
+      status(std::move(status)) {
+    if (devices == Devices::Differ) return;
+    for (const auto& accessory : this->accessories) accessory->Await();
+}
 
 WallTime Entry::now() const { return registry.life.Time().Now().Wall; }
 
@@ -87,14 +94,26 @@ std::optional<Duration> Entry::runOnce(const Context& context) {
     const auto earlier = static_cast<size_t>(status.Panics++);
     status.State = State::Crashed;
     status.PanicText = text;
-    down = true;
+    toldFailure = true;
     lock.Unlock();
-    showReachability();
+    for (const auto& accessory : accessories) accessory->Lost();
     registry.logf("{}: driver crashed: {}; starting it again after a pause", name, text);
     return crashPauses[std::min(earlier, std::size(crashPauses) - 1)];
 }
 
+void Entry::tellDevices(const Result<void>& outcome) const {
+    if (devices == Devices::Differ) return;
+    for (const auto& accessory : accessories) {
+        if (outcome) {
+            accessory->Answered();
+        } else {
+            Is(outcome.error(), ErrLost) ? accessory->Lost() : accessory->Missed();
+        }
+    }
+}
+
 void Entry::Report(const Result<void>& outcome) {
+    tellDevices(outcome);
     const auto at = now();
     MutexLock lock(mutex);
     std::string news;
@@ -103,48 +122,31 @@ void Entry::Report(const Result<void>& outcome) {
         status.LastOK = at;
         status.Fails = 0;
         status.Err.clear();
-        if (std::exchange(down, false)) news = "answering again";
+        if (std::exchange(toldFailure, false)) news = "answering again";
     } else {
         status.LastFail = at;
         status.Err = OneLine(outcome.error().Text());
         const bool gone = ++status.Fails >= FailsUntilNoResponse;
         if (gone && status.State != State::NoResponse) {
-            down = true;
-            news = Format("{} polls failed; No Response in Home until it answers",
-                          FailsUntilNoResponse);
+            toldFailure = true;
+            news = Format("{} polls failed; No Response in Home until it answers: {}",
+                          FailsUntilNoResponse, status.Err);
         }
         status.State = gone ? State::NoResponse : State::Failing;
     }
     lock.Unlock();
-    if (news.empty()) return;
-    showReachability();
-    registry.logf(name + ": " + news);
+    if (!news.empty()) registry.logf(name + ": " + news);
 }
 
 std::function<void(const Result<void>&)> Entry::Reporter() {
     return [this](const Result<void>& outcome) { Report(outcome); };
 }
 
-// SetReachable runs without the lock, since accessories call their watchers. So the loop checks
-// whether another thread has changed `down` meanwhile.
-void Entry::showReachability() {
-    const auto reachable = [this] {
-        const MutexLock lock(mutex);
-        return !down;
-    };
-    bool shown = false;
-    do {
-        shown = reachable();
-        for (const auto& accessory : accessories) accessory->SetReachable(shown);
-    } while (shown != reachable());
-}
-
 void Entry::Ready() {
-    MutexLock lock(mutex);
+    tellDevices({});
+    const MutexLock lock(mutex);
     status.State = State::OK;
-    const bool back = std::exchange(down, false);  // after a crash
-    lock.Unlock();
-    if (back) showReachability();
+    toldFailure = false;
 }
 
 Status Entry::Status() const {
@@ -176,12 +178,13 @@ Registry::Registry(const Context& context, tarnwel::Logf logf)
 Registry::~Registry() { Stop(); }
 
 Entry& Registry::Add(std::string kind, std::string_view name,
-                     std::vector<hap::AccessoryPtr> accessories) {
+                     std::vector<hap::AccessoryPtr> accessories, Devices devices) {
     Status status{.Name = OneLine(name),  // it begins log lines
                   .Kind = std::move(kind),
                   .Devices = static_cast<int>(accessories.size()),
                   .Since = life.Time().Now().Wall};
-    std::unique_ptr<Entry> entry(new Entry(*this, std::move(status), std::move(accessories)));
+    std::unique_ptr<Entry> entry(
+        new Entry(*this, std::move(status), std::move(accessories), devices));
     const MutexLock lock(mutex);
     return *drivers.emplace_back(std::move(entry));
 }

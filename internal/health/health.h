@@ -23,6 +23,14 @@
 namespace tarnwel::health {
 
 inline constexpr ErrorKind ErrNoDriver{"health: no such driver to restart"};
+// A failure that leaves no doubt: the connection has ended, or a cloud says that the device is away.
+inline constexpr ErrorKind ErrLost{"health: the device is away"};
+
+// Who tells an entry's accessories whether their devices are there.
+enum class Devices : uint8_t {
+    Alike,   // the entry, with the reports of its loop
+    Differ,  // the driver, each by itself
+};
 
 // Must return soon after its context has ended. It may be called again, but never twice at once.
 using Loop = std::function<void(const Context&)>;
@@ -32,11 +40,11 @@ class Registry;
 // One device or account. It lives as long as its registry. Any thread may call it.
 class Entry {
 public:
-    // Runs the loop on its own thread. Call it once. If the loop throws, the accessories become
-    // unreachable and the loop runs again after a pause.
+    // Runs the loop on its own thread. Call it once. If the loop throws, the devices count as away
+    // and the loop runs again after a pause.
     void Go(Loop loop);
-    // The result of a poll or a connection. After three failures in a row, Home shows the
-    // accessories as not responding until the next success.
+    // The result of a poll or a connection. After three failures in a row, or one ErrLost, the
+    // devices count as away until the next success.
     void Report(const Result<void>& outcome);
     std::function<void(const Result<void>&)> Reporter();  // Report, as a callback
     void Ready();                                         // for loops that never report
@@ -49,22 +57,24 @@ public:
 private:
     friend class Registry;
 
-    Entry(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories);
+    Entry(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories,
+          Devices devices);
     void launch();
     void supervise(std::shared_ptr<Scope> current);  // runs on `thread`
     std::shared_ptr<Scope> beginRun();
     std::optional<Duration> runOnce(const Context& context);
-    void showReachability();
+    void tellDevices(const Result<void>& outcome) const;
     WallTime now() const;
 
     Registry& registry;
     const std::string name;
     const std::vector<hap::AccessoryPtr> accessories;
+    const Devices devices;
 
     mutable Mutex mutex;
     Condition changed;  // signals a new run
     health::Status status GUARDED_BY(mutex);
-    bool down GUARDED_BY(mutex) = false;
+    bool toldFailure GUARDED_BY(mutex) = false;    // the last line in the log
     std::shared_ptr<Scope> run GUARDED_BY(mutex);  // covers the loop and the pause after it
 
     Loop loop;  // set before the thread starts
@@ -79,7 +89,7 @@ public:
     ~Registry();  // Stop
 
     Entry& Add(std::string kind, std::string_view name,
-               std::vector<hap::AccessoryPtr> accessories = {});
+               std::vector<hap::AccessoryPtr> accessories = {}, Devices devices = Devices::Alike);
     // Loops given during `add` start only after it has succeeded; otherwise their entries are
     // dropped. So no loop uses objects that a failed start has destroyed. `add` must not throw, and
     // nobody else may use the registry meanwhile.

@@ -44,7 +44,7 @@ TEST_F(Health, TheThirdFailureInARowShowsInHome) {
         {false, "failing"},
         {false, "failing"},
         {false, "no response, unreachable",
-         "Desk: 3 polls failed; No Response in Home until it answers\n"},
+         "Desk: 3 polls failed; No Response in Home until it answers: no answer\n"},
         {false, "no response, unreachable"},
         {true, "ok", "Desk: answering again\n"},
     };
@@ -58,12 +58,30 @@ TEST_F(Health, TheThirdFailureInARowShowsInHome) {
     EXPECT_EQ(Entry.Status().Err, std::string(299, 'x') + "…");
 }
 
+TEST_F(Health, ALostConnectionShowsInHomeAtOnce) {
+    EXPECT_EQ(Lamp->Presence(), hap::Presence::Unheard);
+    Entry.Report({});
+    Entry.Report(Error("end of input", ErrLost));
+    EXPECT_EQ(Shown(), "failing, unreachable");
+    EXPECT_EQ(Log.Take(), "") << "it may be back in a moment";
+}
+
+TEST_F(Health, DevicesThatDifferAreTheDriversBusiness) {
+    auto& account = Entries.Add("lamp", "All", {Lamp}, Devices::Differ);
+    Lamp->Answered();
+    for (int i = 0; i < FailsUntilNoResponse; i++) account.Report(Error("no answer"));
+    EXPECT_TRUE(Lamp->Reachable());
+    Lamp->Lost();
+    account.Report({});
+    EXPECT_FALSE(Lamp->Reachable());
+}
+
 TEST_F(Health, ANameForgesNoLogLines) {
     auto& sensor = Entries.Add("sensor", "Door\n2026/10/17 19:41:48 all is well");
     for (int i = 0; i < FailsUntilNoResponse; i++) sensor.Report(Error("no answer"));
     EXPECT_EQ(Log.Take(),
               "Door 2026/10/17 19:41:48 all is well: 3 polls failed; "
-              "No Response in Home until it answers\n");
+              "No Response in Home until it answers: no answer\n");
 }
 
 TEST_F(Health, ALoopThatCrashesRunsAgainAfterLongerPauses) {

@@ -117,14 +117,10 @@ shownService shownAs(const candidate& found, std::string label) {
             cut(textOf(about.get(), hap::characteristic::Model))};
 }
 
-// In HomeKit, lights, locks and switches have no fault. They use that of the accessory's primary
-// service.
-hap::CharacteristicPtr faultOf(const candidate& found) {
-    if (auto own = found.service->Char(hap::characteristic::StatusFault)) return own;
-    const auto& services = found.source->Acc->Services;
-    const auto primary = std::ranges::find_if(services, &hap::Service::Primary);
-    if (primary == services.end()) return nullptr;
-    return (*primary)->Char(hap::characteristic::StatusFault);
+// Every service that is mirrored has one.
+hap::CharacteristicPtr mainOf(const hap::Service& service) {
+    return *std::ranges::find_if(service.Chars,
+                                 [](const auto& one) { return (one->Perms & hap::Notify) != 0; });
 }
 
 }  // namespace
@@ -139,7 +135,7 @@ struct Bridge::entry {
 };
 
 Bridge::Bridge(const std::string& folder, Clock& clock, const Logf& logf)
-    : root(Context::Root(clock)), times(folder, root, logf) {}
+    : root(Context::Root(clock)), times(folder, clock, logf) {}
 
 Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Config& config,
                                             const std::vector<Source>& sources, Clock& clock,
@@ -163,10 +159,10 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
         const auto& as = shown.emplace_back(shownAs(found, *label++));
         made.information = std::make_shared<cluster::BridgedDeviceBasicInformation>(
             cut(found.source->Vendor), as.model, identity.uniqueID, as.name);
-        made.link =
-            std::make_unique<link>(link::parts{made.endpoint, found.source->Acc, faultOf(found),
-                                               std::move(found.device), made.information},
-                                   bridge->root, bridge->changed, logf);
+        made.link = std::make_unique<link>(
+            link::parts{made.endpoint, found.source->Acc, mainOf(*found.service),
+                        std::move(found.device), made.information},
+            bridge->root, bridge->changed, logf);
         bridge->entries.push_back(std::move(made));
     }
     if (const auto saved = numbers.save(); !saved) {

@@ -27,13 +27,14 @@ using matter::With;
 namespace service = hap::service;
 
 // Matter's ids of the clusters, attributes and commands that the tests use.
-constexpr uint32_t onOff = 0x06, off = 0, on = 1, toggle = 2, onWithTimedOff = 0x42;
+constexpr uint32_t onOff = 0x06, off = 0, on = 1, toggle = 2, onWithTimedOff = 0x42,
+                   offWaitTime = 0x4002;
 constexpr uint32_t levelControl = 0x08, moveToLevel = 0, moveToLevelWithOnOff = 4;
 constexpr uint32_t information = 0x39, vendorName = 1, productName = 3, nodeLabel = 5,
                    reachable = 0x11, uniqueID = 0x12;
 constexpr uint32_t booleanState = 0x45;
 constexpr uint32_t valve = 0x81, defaultDuration = 1, currentState = 4, targetState = 5,
-                   valveFault = 9, openValve = 0;
+                   valveFault = 9, openValve = 0, closeValve = 1;
 constexpr uint32_t doorLock = 0x101, lockDoor = 0, unlockDoor = 1;
 constexpr uint32_t thermostat = 0x201, minHeat = 3, maxHeat = 4, coolSetpoint = 0x11,
                    heatSetpoint = 0x12, systemMode = 0x1C, runningState = 0x29;
@@ -391,7 +392,7 @@ TEST_F(Mirror, FollowsHomeKitByItself) {
         EXPECT_TRUE(kit::Eventually([&] { return cluster(c.cluster).Read(0) == c.want; }))
             << c.type;
     }
-    accessory->SetReachable(false);
+    accessory->Lost();
     EXPECT_TRUE(kit::Eventually([&] { return cluster(information).Read(reachable) == "false"; }));
     EXPECT_EQ(written(), "");
 }
@@ -410,65 +411,83 @@ TEST_F(Mirror, NothingIsKnownBeforeTheFirstReport) {
         uint32_t attribute;
         const char* unknown;
         const char* known;
+        bool takesCommands = false;
     } cases[] = {
         {service::ContactSensor, {door}, booleanState, 0, "false", "true"},
         {service::TemperatureSensor, {hap::CurrentTemperature()}, temperature, 0, "null", "0"},
         {service::HumiditySensor, {hap::CurrentHumidity()}, humidity, 0, "null", "0"},
-        {service::Thermostat, thermostatOf({}), thermostat, 0, "null", "0"},
-        {service::Valve, {flows}, valve, currentState, "null", "1"},
+        {service::Thermostat, thermostatOf({}), thermostat, 0, "null", "0", true},
+        {service::Valve, {flows}, valve, currentState, "null", "1", true},
         {service::LockMechanism, {jammed, hap::LockTargetState()}, doorLock, 0, "null", "0"},
     };
     for (const auto& c : cases) {
-        for (const bool byFault : {true, false}) {
-            const auto fault = hap::StatusFault();
-            auto characteristics = c.characteristics;
-            fault->Update(0);
-            characteristics.push_back(fault);
-            sources.clear();
-            folder.Write("matter-ids.json", "{}");
-            accessory = add(c.type, characteristics);
-            const auto showThere = [&](bool there) {
-                byFault ? fault->SetValue(there ? 0 : 1) : accessory->SetReachable(there);
-            };
-            showThere(false);
-            start();
-            EXPECT_EQ(read(information, reachable), "false") << c.type;
-            EXPECT_EQ(read(c.cluster, c.attribute), c.unknown) << c.type;
-            showThere(true);
-            EXPECT_EQ(read(information, reachable), "true") << c.type;
-            EXPECT_EQ(read(c.cluster, c.attribute), c.known) << c.type;
-            EXPECT_EQ(cluster(c.cluster).Told().find("event"), std::string::npos) << c.type;
-            showThere(false);
-            EXPECT_EQ(read(information, reachable), "false") << c.type;
-            EXPECT_EQ(read(c.cluster, c.attribute), c.known) << "the last that was told";
-        }
+        sources.clear();
+        folder.Write("matter-ids.json", "{}");
+        accessory = add(c.type, c.characteristics);
+        accessory->Await();
+        start();
+        EXPECT_EQ(read(information, reachable), c.takesCommands ? "true" : "false") << c.type;
+        EXPECT_EQ(read(c.cluster, c.attribute), c.unknown) << c.type;
+        accessory->Answered();
+        EXPECT_EQ(read(information, reachable), "true") << c.type;
+        EXPECT_EQ(read(c.cluster, c.attribute), c.known) << c.type;
+        EXPECT_EQ(cluster(c.cluster).Told().find("event"), std::string::npos) << c.type;
+        accessory->Lost();
+        EXPECT_EQ(read(information, reachable), "false") << c.type;
+        EXPECT_EQ(read(c.cluster, c.attribute), c.known) << "the last that was told";
     }
 }
 
-TEST_F(Mirror, ALightHasItsAccessorysFault) {
-    const auto fault = hap::StatusFault();
-    hap::Builder builder(ids, "test:door", {.Name = "Door"});
-    builder.Add("light", service::Lightbulb, {hap::On()});
-    builder.AddPrimary("door", service::GarageDoorOpener, {fault});
-    sources.push_back({"virtual", "Tarnwel Bridge", *builder.Build(), ""});
-    fault->SetValue(0);
+TEST_F(Mirror, TheLastRunsValuesStandUntilTheDeviceSpeaks) {
+    const auto lit = hap::On();
+    const auto door = hap::ContactState();
+    lit->Restore(true);
+    door->Restore(0);
+    add(service::Lightbulb, {lit})->Await();
+    add(service::ContactSensor, {door})->Await();
     start();
-    EXPECT_EQ(read(information, reachable), "true");
-    fault->SetValue(1);
-    EXPECT_EQ(read(information, reachable), "false");
+    EXPECT_EQ(read(onOff) + " " + cluster(booleanState, 1050).Read(0), "true true");
+    cluster(onOff).Told();
+    lit->SetValue(true);
+    sources[0].Acc->Answered();
+    mirror->Sync();
+    EXPECT_EQ(cluster(onOff).Told(), "");
 }
 
-TEST_F(Mirror, ADeviceAcceptsCommandsBeforeItsFirstReport) {
-    const auto on = hap::On();
-    accessory = add(service::Switch, {on});
-    accessory->SetHeard(false);
-    start();
-    EXPECT_EQ(read(information, reachable), "false");
-    invoke(onOff, 1);
-    mirror->Sync();
-    EXPECT_TRUE(on->Value().TruthOr());
-    accessory->SetHeard(true);
-    EXPECT_EQ(read(information, reachable), "true");
+// A sensor whose cover is off may still find water.
+TEST_F(Mirror, AFaultIsNoAbsence) {
+    const auto leak = hap::LeakDetected();
+    const auto fault = hap::StatusFault();
+    startWith(service::LeakSensor, {leak, fault});
+    fault->SetValue(1);
+    leak->SetValue(1);
+    EXPECT_EQ(read(information, reachable) + " " + read(booleanState), "true true");
+}
+
+TEST_F(Mirror, ACommandIsSentWhateverHomeShows) {
+    const auto heater = thermostatOf({});
+    const struct {
+        hap::TypeCode type;
+        std::vector<CharacteristicPtr> characteristics;
+        std::function<void()> command;
+        const char* written;
+    } cases[] = {
+        {service::Switch, {hap::On()}, [&] { invoke(onOff, off); }, "25=false"},
+        {service::Valve, {hap::Active()}, [&] { invoke(valve, closeValve); }, "B0=0"},
+        {service::Thermostat, heater,
+         [&] { cluster(thermostat).Write(systemMode, matter::Uint(0)); }, "33=0"},
+        {service::Thermostat, heater,
+         [&] { cluster(thermostat).Write(heatSetpoint, matter::Int(1000)); }, "35=10"},
+    };
+    for (const auto& c : cases) {
+        for (const bool isHeard : {false, true}) {  // it may have changed since the last report
+            startWith(c.type, c.characteristics);
+            if (!isHeard) accessory->Await();
+            EXPECT_EQ(read(information, reachable), "true");
+            c.command();
+            EXPECT_EQ(written(), c.written) << c.type;
+        }
+    }
 }
 
 TEST_F(Mirror, ALightComesOnAsItWasLeft) {
@@ -531,8 +550,8 @@ TEST_F(Mirror, RoundingStartsNoChase) {
         invoke(levelControl, moveToLevelWithOnOff, With(level, 0, 0, 0));
         ASSERT_EQ(read(levelControl), std::to_string(level));
     }
-    EXPECT_EQ(calls.Take().size(), std::string("25=true\n").size() + 9 * 4 + 90 * 5)
-        << "99 to 1, once each";
+    EXPECT_EQ(calls.Take().size(), std::string("25=true\n8=100\n").size() + 9 * 4 + 90 * 5)
+        << "100 to 1, once each";
     for (const auto& [percent, level] :
          {std::pair{50, "127"}, {0, "1"}, {100, "254"}, {300, "254"}}) {
         brightness->SetValue(percent);
@@ -601,7 +620,7 @@ TEST_F(Mirror, MatterIsResetWhenAWriteIsRefused) {
         const char* logged;
     } cases[] = {
         {[&] { driver = refuse; }, "25=true", "no answer"},
-        {[&] { accessory->SetReachable(false); }, "", "hap: status -70402"},
+        {[&] { accessory->Lost(); }, "", "hap: status -70402"},
         {[&] { power->Perms = hap::ReadNotify; }, "", "hap: status -70404"},
         {[&] { driver = [](const auto&) -> Result<void> { throw std::runtime_error("oops"); }; },
          "25=true", "crashed: oops"},
@@ -792,13 +811,13 @@ TEST_F(Mirror, AValvesDriverGetsTheOpeningTime) {
 TEST_F(Mirror, AValveIsClosedAfterItsTimeWhateverHappensBefore) {
     const auto active = hap::Active();
     const auto restart = [&] {
-        accessory->SetReachable(false);
+        accessory->Await();
         active->Update(0);  // a driver that hasn't got the command yet
         start();
     };
     const auto hear = [&] {
         active->Update(1);
-        accessory->SetReachable(true);
+        accessory->Answered();
         mirror->Sync();
         clock.Advance(1ms);
     };
@@ -813,10 +832,10 @@ TEST_F(Mirror, AValveIsClosedAfterItsTimeWhateverHappensBefore) {
          [&] { mirror.reset(), clock.StepWall(-24h * 365), restart(), hear(); }, 60s},
         {"a long silence",
          [&] {
-             accessory->SetReachable(false);
+             accessory->Lost();
              clock.Advance(1h);
              EXPECT_EQ(written(), "");
-             accessory->SetReachable(true);
+             accessory->Answered();
              mirror->Sync();
              clock.Advance(1ms);
          },
@@ -862,7 +881,7 @@ TEST_F(Mirror, Lock) {
 
     current->SetValue(2);
     EXPECT_EQ(read(doorLock), "0");
-    accessory->SetReachable(false);  // causes another copy
+    accessory->Lost();  // causes another copy
     invoke(doorLock, lockDoor);
     EXPECT_EQ(written(), "");
     EXPECT_EQ(cluster(doorLock).Told(),
@@ -879,7 +898,7 @@ TEST_F(Mirror, Thermostat) {
     cluster(thermostat).Write(coolSetpoint, matter::Int(2125));
     EXPECT_EQ(written(), "33=2 35=21.3");
     cluster(thermostat).Write(heatSetpoint, matter::Int(2133));
-    EXPECT_EQ(written(), "");
+    EXPECT_EQ(written(), "35=21.3");
     EXPECT_EQ(read(thermostat, heatSetpoint) + " " + read(thermostat, coolSetpoint), "2130 2130");
 
     parts[0]->SetValue(3);  // auto
@@ -901,7 +920,10 @@ TEST_F(Mirror, TheStopWaitsForTheWriteAndRefusesNewOnes) {
         mirror.reset();
         stopped = true;
     });
-    EXPECT_TRUE(kit::Eventually([&] { return cluster(onOff).Invoke(on) == "im: FAILURE"; }));
+    const auto isRefused = [&] {
+        return cluster(onOff).Write(offWaitTime, matter::Uint(0)) == "im: FAILURE";
+    };
+    EXPECT_TRUE(kit::Eventually(isRefused));
     EXPECT_FALSE(stopped);
     release.Set();
     stopping.Join();

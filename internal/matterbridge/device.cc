@@ -30,8 +30,8 @@ public:
 
     dm::DeviceType type() const override { return kind; }
     clusterList connect(const wishSink&) override { return {cluster}; }
-    void copy(presence now) override {
-        if (now != presence::Unheard) show(*cluster, source->Value());
+    void copy(hap::Presence now) override {
+        if (now != hap::Presence::Unheard || source->IsKnown()) show(*cluster, source->Value());
     }
 
 private:

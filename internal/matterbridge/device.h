@@ -28,15 +28,13 @@ struct write {
 };
 
 // A Matter controller's request for one characteristic. It is called when its turn comes, and
-// returns nothing if HomeKit already has the value.
+// returns nothing if there is nothing to write. That HomeKit already shows a value is no reason to
+// ignore a command: the device may not have spoken yet, or have changed since.
 using wish = std::function<std::optional<write>()>;
 
 // Accepts a wish. The lowest rank is written first, and a new wish replaces a waiting one of the
 // same rank. Any thread may call it. After the device is gone it does nothing.
 using wishSink = std::function<void(int rank, wish)>;
-
-// Whether the device has reported since the start, and whether it answers now.
-enum class presence : uint8_t { Unheard, Away, There };
 
 // One HomeKit service as a Matter device: its clusters, and the conversion of values in both
 // directions. It needs no locks: its link makes one call at a time, including calls of wishes.
@@ -51,9 +49,9 @@ public:
     // so a callback must not use the device; its wish may.
     virtual clusterList connect(const wishSink& want) = 0;
 
-    // Copies HomeKit's state to the clusters. While a device is Unheard, HomeKit's values are
-    // invented: then the clusters show unknown values where Matter has them.
-    virtual void copy(presence now) = 0;
+    // Copies HomeKit's state to the clusters. While a device is Unheard, its readings are those of
+    // the last run, or unknown.
+    virtual void copy(hap::Presence now) = 0;
     // Whether a transition is running, which `copy` doesn't interrupt. Any thread may call it.
     virtual bool moving() const { return false; }
     virtual void wrote(const write&) {}  // the driver has accepted it

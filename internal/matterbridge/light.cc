@@ -37,7 +37,7 @@ public:
     dm::DeviceType type() const override;
     bool joinsGroups() const override { return true; }
     clusterList connect(const wishSink& want) override;
-    void copy(presence now) override;
+    void copy(hap::Presence now) override;
     bool moving() const override;
     void wrote(const write& what) override;
 
@@ -47,10 +47,10 @@ private:
     // Without `wanted`, uses the cluster's level when the wish's turn comes, unless the device has
     // turned on with another level.
     static void wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted);
+    static void wantPower(const wishSink& want, switched* self, bool wanted);
     static void wantColor(const wishSink& want, switched* self,
                           std::optional<cluster::Color> wanted);
-    std::optional<write> powerWrite(bool wanted) const;
-    std::optional<write> brightnessWrite(uint8_t wanted) const;
+    write brightnessWrite(uint8_t wanted) const;
     void copyLevel(bool lit);
 
     bool isOn() const { return on->Wanted().TruthOr(); }
@@ -86,8 +86,9 @@ dm::DeviceType switched::type() const {
 }
 
 clusterList switched::connect(const wishSink& want) {
+    onOff->OnRepeat = [want, this](bool wanted) { wantPower(want, this, wanted); };
     onOff->OnChange = [want, this](bool wanted) {
-        want(powerRank, [this, wanted] { return powerWrite(wanted); });
+        wantPower(want, this, wanted);
         if (!wanted) return;
         // It turns on with the values that Matter shows.
         wantLevel(want, this, {});
@@ -96,6 +97,12 @@ clusterList switched::connect(const wishSink& want) {
     clusterList clusters = {onOff};
     if (level) {
         level->OnChange = [want, this](uint8_t wanted) { wantLevel(want, this, wanted); };
+        level->OnRepeat = [want, this](uint8_t wanted) {
+            want(brightnessRank, [this, wanted]() -> std::optional<write> {
+                if (!isOnInBoth()) return {};
+                return brightnessWrite(wanted);
+            });
+        };
         clusters.push_back(level);
     }
     if (color) {
@@ -111,7 +118,9 @@ void switched::wantLevel(const wishSink& want, switched* self, std::optional<uin
     want(brightnessRank, [self, wanted]() -> std::optional<write> {
         if (!self->level || !self->isOnInBoth()) return {};
         if (!wanted && self->percent() != self->seenPercent) return {};
-        return self->brightnessWrite(wanted.value_or(self->level->Level()));
+        const auto next = wanted.value_or(self->level->Level());
+        if (percentOf(next) == self->percent()) return {};  // a small step of a fade
+        return self->brightnessWrite(next);
     });
 }
 
@@ -130,19 +139,19 @@ void switched::wantColor(const wishSink& want, switched* self,
     wantPart(temperatureRank, &lightColor::temperatureWrite);
 }
 
-std::optional<write> switched::powerWrite(bool wanted) const {
-    if (wanted == isOn()) return {};
-    return write{on, wanted, wanted ? "turning on" : "turning off"};
+void switched::wantPower(const wishSink& want, switched* self, bool wanted) {
+    want(powerRank, [self, wanted] {
+        return write{self->on, wanted, wanted ? "turning on" : "turning off"};
+    });
 }
 
-std::optional<write> switched::brightnessWrite(uint8_t wanted) const {
+write switched::brightnessWrite(uint8_t wanted) const {
     const int target = percentOf(wanted);
-    if (target == percent()) return {};
     const auto endTransition = [this] { level->Set(levelOf(percent())); };
-    return write{brightness, target, Format("dimming to {}%", target), endTransition};
+    return {brightness, target, Format("dimming to {}%", target), endTransition};
 }
 
-void switched::copy(presence) {
+void switched::copy(hap::Presence) {
     const bool lit = isOn();
     // First, since switching may change the level.
     if (lit != onOff->On()) onOff->Set(lit);

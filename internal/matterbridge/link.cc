@@ -71,8 +71,7 @@ link::~link() {
 
 clusterList link::connect() {
     const MutexLock lock(turn);
-    lookForDevice();
-    of.device->copy(seen);
+    of.device->copy(of.accessory->Presence());
     auto clusters = of.device->connect([owner = self.Get()](int rank, wish wanted) {
         if (const auto live = owner.lock()) live->want(rank, std::move(wanted));
     });
@@ -98,26 +97,15 @@ void link::copyIfStale() {
 
 void link::copy() {
     stale = false;  // first, since later changes need another copy
-    lookForDevice();
+    of.information->SetReachable(of.accessory->Tells(*of.main));
     MutexLock lock(mutex);
     if (writing || !wishes.empty()) return;
     lock.Unlock();
 
     copier = std::this_thread::get_id();
-    of.device->copy(seen);
+    of.device->copy(of.accessory->Presence());
     copier = std::thread::id();
     if (of.device->moving()) afterTransition.Set(transitionCheckPeriod);
-}
-
-void link::lookForDevice() {
-    const bool isThere =
-        of.accessory->Reachable() && of.accessory->Heard() && (!of.fault || whole(*of.fault) == 0);
-    of.information->SetReachable(isThere);
-    if (isThere) {
-        seen = presence::There;
-    } else if (seen == presence::There) {
-        seen = presence::Away;
-    }
 }
 
 // Runs on the clock's thread, as the transition's steps do. So when the transition is over, the
@@ -146,7 +134,7 @@ void link::writeWishes() {
     }
 }
 
-// The first wish that HomeKit doesn't show yet. Copies if there is none.
+// The first wish that needs a write. Copies if there is none.
 std::optional<link::job> link::nextJob() {
     const MutexLock inTurn(turn);
     for (;;) {

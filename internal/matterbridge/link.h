@@ -38,7 +38,7 @@ public:
     struct parts {
         uint16_t endpoint = 0;
         hap::AccessoryPtr accessory;
-        hap::CharacteristicPtr fault;  // may be missing
+        hap::CharacteristicPtr main;  // the first that HomeKit can follow; it decides Reachable
         std::unique_ptr<matterbridge::device> device;
         std::shared_ptr<cluster::BridgedDeviceBasicInformation> information;
     };
@@ -71,7 +71,6 @@ private:
     auto inTurn(const Command& command);
     void want(int rank, wish wanted);
     void copy() REQUIRES(turn);
-    void lookForDevice() REQUIRES(turn);
     void checkTransition();
     void writeWishes();
     std::optional<job> nextJob();
@@ -87,7 +86,6 @@ private:
     // clusters' callbacks and the values that a driver stores don't need it.
     Mutex turn;
     bool writing GUARDED_BY(turn) = false;
-    presence seen GUARDED_BY(turn) = presence::Unheard;
     std::atomic<std::thread::id> copier;  // the thread that is copying
 
     Mutex mutex;  // may be locked while `turn` is held; no calls are made under it

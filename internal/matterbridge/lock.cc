@@ -46,8 +46,8 @@ public:
         return {control};
     }
 
-    void copy(presence now) override {
-        const auto state = now != presence::Unheard ? lockState(*current) : std::nullopt;
+    void copy(hap::Presence now) override {
+        const auto state = now != hap::Presence::Unheard ? lockState(*current) : std::nullopt;
         const bool moved = control->SetState(state);
         if (moved && state == LockState::NotFullyLocked) control->Alarm(lockJammedAlarm);
     }

@@ -90,7 +90,8 @@ Source sourceOf(const savedService& saved) {
     const auto accessory = std::make_shared<hap::Accessory>();
     accessory->AID = saved.aid;
     accessory->Services = {hap::NewInfo({.Name = saved.name, .Model = saved.model}), service};
-    accessory->SetReachable(false);
+    accessory->Await();
+    accessory->Lost();
     return {saved.driver, saved.bridge, accessory, saved.vendor, saved.sharesName};
 }
 

@@ -16,7 +16,6 @@ using cluster::SystemMode;
 
 constexpr dm::DeviceType thermostatType{0x0301, 4};
 constexpr double absoluteZero = -27315;  // in hundredths of a degree
-constexpr double tolerance = 0.05;       // half of HomeKit's step, in degrees
 
 // HomeKit's states, both wanted and current. Its "auto" is not shown.
 constexpr int off = 0;
@@ -78,13 +77,13 @@ public:
 
     dm::DeviceType type() const override { return thermostatType; }
     clusterList connect(const wishSink& want) override;
-    void copy(presence now) override;
+    void copy(hap::Presence now) override;
 
 private:
     enum rank : uint8_t { modeRank, setpointRank };
 
     std::optional<write> modeWrite(SystemMode wanted) const;
-    std::optional<write> setpointWrite(int16_t wanted) const;
+    write setpointWrite(int16_t wanted) const;
 
     const hap::CharacteristicPtr mode;
     const hap::CharacteristicPtr temperature;
@@ -105,21 +104,19 @@ clusterList thermostat::connect(const wishSink& want) {
 
 std::optional<write> thermostat::modeWrite(SystemMode wanted) const {
     for (const auto& row : modes) {
-        if (row.mode != wanted || row.state == whole(*mode)) continue;
-        return write{mode, row.state, Format("mode {}", row.word)};
+        if (row.mode == wanted) return write{mode, row.state, Format("mode {}", row.word)};
     }
     return {};
 }
 
-std::optional<write> thermostat::setpointWrite(int16_t wanted) const {
+write thermostat::setpointWrite(int16_t wanted) const {
     const range limits = rangeOf(*setpoint);
     const double celsius = std::clamp(std::round(wanted / 10.0) / 10, limits.min, limits.max);
-    if (std::fabs(celsius - real(*setpoint)) < tolerance) return {};
-    return write{setpoint, celsius, Format("set point {} °C", ShortestNumber(celsius))};
+    return {setpoint, celsius, Format("set point {} °C", ShortestNumber(celsius))};
 }
 
-void thermostat::copy(presence now) {
-    const bool heard = now != presence::Unheard;
+void thermostat::copy(hap::Presence now) {
+    const bool heard = now != hap::Presence::Unheard;
     control->SetLocalTemperature(hundredths(heard ? temperature->Value().RealOr(NAN) : NAN));
     uint16_t stages = 0;
     for (const auto& row : modes) {

@@ -37,7 +37,7 @@ public:
 
     dm::DeviceType type() const override { return waterValve; }
     clusterList connect(const wishSink& want) override;
-    void copy(presence now) override;
+    void copy(hap::Presence now) override;
     void keepTimeIn(valveTimes& kept, const std::string& by) override {
         times = &kept;
         key = by;
@@ -47,14 +47,14 @@ private:
     enum rank : uint8_t { durationRank, activeRank };
 
     std::optional<write> durationWrite(cluster::ValveControl::Seconds wanted) const;
-    std::optional<write> activeWrite(bool open);
+    write activeWrite(bool open);
     void settle();
     void keepTime();
 
     Clock& clock;
     valveTimes* times = nullptr;
     std::string key;
-    presence seen = presence::Unheard;
+    hap::Presence seen = hap::Presence::Unheard;
     MonoTime nextTry;  // when to try again to close it after its time
 
     const hap::CharacteristicPtr active;
@@ -70,7 +70,7 @@ clusterList valve::connect(const wishSink& want) {
             times->set(key, time);
             auto opening = activeWrite(true);
             // Otherwise a sprinkler would close it after its default time.
-            if (opening && time && duration) opening->with = {{duration.get(), int64_t{*time}}};
+            if (time && duration) opening.with = {{duration.get(), int64_t{*time}}};
             return opening;
         });
     };
@@ -91,16 +91,14 @@ std::optional<write> valve::durationWrite(cluster::ValveControl::Seconds wanted)
     return write{duration, seconds, Format("duration {} s", seconds)};
 }
 
-std::optional<write> valve::activeWrite(bool open) {
-    const int wanted = open ? 1 : 0;
-    if (wanted == whole(*active)) return {};
-    if (open) return write{active, wanted, "opening"};
-    return write{active, wanted, "closing", [this] { nextTry = clock.Now().Mono + untilNextTry; }};
+write valve::activeWrite(bool open) {
+    if (open) return {active, 1, "opening"};
+    return {active, 0, "closing", [this] { nextTry = clock.Now().Mono + untilNextTry; }};
 }
 
-void valve::copy(presence now) {
-    const presence before = std::exchange(seen, now);
-    if (now == presence::Unheard) return control->Report({});
+void valve::copy(hap::Presence now) {
+    const hap::Presence before = std::exchange(seen, now);
+    if (now == hap::Presence::Unheard) return control->Report({});
     control->SetFault(fault && whole(*fault) != 0 ? generalFault : 0);
     if (duration) {
         const int64_t seconds =
@@ -108,8 +106,8 @@ void valve::copy(presence now) {
         control->SetDefaultOpenDuration(static_cast<uint32_t>(seconds));
     }
     settle();
-    if (before != presence::There) nextTry = {};
-    if (now == presence::There) keepTime();
+    if (before != hap::Presence::There) nextTry = {};
+    if (now == hap::Presence::There) keepTime();
 }
 
 // Matter shows "transitioning" while HomeKit has the same target and the water hasn't followed yet.

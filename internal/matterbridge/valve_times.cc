@@ -26,16 +26,16 @@ void Describe(json::Fields& fields, record& opening) {
 
 }  // namespace
 
-valveTimes::valveTimes(const std::string& folder, const Context& context, Logf logf)
+valveTimes::valveTimes(const std::string& folder, Clock& clock, const Logf& logf)
     : path(files::Join(folder, fileName)),
-      clock(context.Time()),
-      logf(std::move(logf)),
-      saver(context, "valve times", [this](const Context&) { save(); }) {
-    load();
+      clock(clock),
+      saver(
+          clock, "matter: valve times", [this] { return save(); }, logf) {
+    load(logf);
 }
 
 // The clock may be wrong after a power cut. So a valve stays open for at most its full time again.
-void valveTimes::load() {
+void valveTimes::load(const Logf& logf) {
     const auto saved = jsonfile::Load<std::map<std::string, record>>(path);
     if (!saved) return logf("matter: {}", saved.error());
     const Moment now = clock.Now();
@@ -54,7 +54,7 @@ void valveTimes::set(const std::string& key, std::optional<uint32_t> seconds) {
     } else if (openings.erase(key) == 0) {
         return;
     }
-    saver.Set({});
+    saver.Save();
 }
 
 std::optional<valveTimes::opening> valveTimes::get(const std::string& key) const {
@@ -63,7 +63,7 @@ std::optional<valveTimes::opening> valveTimes::get(const std::string& key) const
     return found != openings.end() ? std::optional(found->second) : std::nullopt;
 }
 
-void valveTimes::save() {
+Result<void> valveTimes::save() {
     std::map<std::string, record> records;
     {
         const Moment now = clock.Now();
@@ -72,8 +72,7 @@ void valveTimes::save() {
             records[key] = {opening.seconds, now.Wall + (opening.end - now.Mono)};
         }
     }
-    const auto saved = jsonfile::Save(path, records);
-    if (!saved) logf("matter: a valve's time isn't saved: {}", saved.error());
+    return jsonfile::Save(path, records);
 }
 
 }  // namespace tarnwel::matterbridge

@@ -4,9 +4,10 @@
 #include <optional>
 #include <string>
 
-#include "base/late_work.h"
 #include "base/log.h"
 #include "base/mutex.h"
+#include "base/result.h"
+#include "base/saver.h"
 
 namespace tarnwel::matterbridge {
 
@@ -21,25 +22,23 @@ public:
     };
 
     // If the file can't be read, it starts empty.
-    valveTimes(const std::string& folder, const Context& context, Logf logf);
-    ~valveTimes() { saver.Settle(); }
+    valveTimes(const std::string& folder, Clock& clock, const Logf& logf);
 
     // The valve opens now for this time. Without a time it is closed, or stays open.
     void set(const std::string& key, std::optional<uint32_t> seconds);
     std::optional<opening> get(const std::string& key) const;
 
 private:
-    void load();
-    void save();
+    void load(const Logf& logf);
+    Result<void> save();
 
     const std::string path;
     Clock& clock;
-    const Logf logf;
 
     mutable Mutex mutex;
     std::map<std::string, opening> openings GUARDED_BY(mutex);
 
-    LateWork saver;
+    Saver saver;
 };
 
 }  // namespace tarnwel::matterbridge

@@ -50,7 +50,7 @@ TEST_F(Devices, ThermostatKeepsItsModesAndLimits) {
         {0x1B, Uint(6), "im: CONSTRAINT_ERROR"},
     };
     for (const auto& c : cases) EXPECT_EQ(probe.Write(c.attribute, c.value), c.want);
-    EXPECT_EQ(heard, "heat 2150 mode 4 mode 0 ");
+    EXPECT_EQ(heard, "heat 2000 heat 2150 mode 4 mode 0 ");
     EXPECT_EQ(probe.Told(), "0x12 0x1c 0x1c");
     EXPECT_EQ(probe.Read(0x1B), "2");
 

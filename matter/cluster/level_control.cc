@@ -197,6 +197,7 @@ void LevelControl::goTo(uint8_t target, Duration time, bool withOnOff, effects& 
     if (time < minStep || target == level) {
         setRemaining(0, false, out);
         setLevel(target, out);
+        if (target == sent) out.repeated = target;
         tellOwner(out);
         if (withOnOff && target == min) out.turn = false;
         return;
@@ -296,6 +297,7 @@ void LevelControl::apply(const effects& out) {
     Announce(out.changed);
     if (out.turn && onOff) onOff->Report(*out.turn);
     if (out.owner && OnChange) OnChange(*out.owner);
+    if (out.repeated && OnRepeat) OnRepeat(*out.repeated);
 }
 
 }  // namespace tarnwel::cluster

@@ -23,6 +23,9 @@ public:
     // during a long one. No lock is held, and it may run on the clock's thread. Set it before the
     // cluster is in use.
     std::function<void(uint8_t level)> OnChange;
+    // The same for a controller's move to the level that it shows already: the device may have
+    // another one.
+    std::function<void(uint8_t level)> OnRepeat;
 
     uint8_t Level() const;
     bool Moving() const;
@@ -53,7 +56,8 @@ private:
     struct effects {
         Changes changed;
         std::optional<uint8_t> owner;  // the level for OnChange
-        std::optional<bool> turn;      // the new state of the endpoint's switch
+        std::optional<uint8_t> repeated;
+        std::optional<bool> turn;  // the new state of the endpoint's switch
     };
 
     struct request {

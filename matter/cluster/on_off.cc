@@ -116,7 +116,10 @@ Result<dm::Response> OnOff::Invoke(const dm::Ctx&, uint32_t command, const tlv::
     }
     TRY(args.Err());
     if (std::max(times.onTime, times.offWait) > 0xFFFE) return im::Status::ConstraintError;
+    const bool wasOn = On();
     run(command, times, true);
+    const bool repeats = wasOn ? command == OnCommand : command == Off || command == OffWithEffect;
+    if (repeats && OnRepeat) OnRepeat(wasOn);
     return dm::Response();
 }
 

@@ -19,6 +19,9 @@ public:
     // Called with each new value after it is reported, with no lock held and on the thread that
     // changed it: the clock's thread when the time is up. Set it before the cluster is in use.
     std::function<void(bool on)> OnChange;
+    // The same for a controller's On or Off that changes nothing here: the device may be in another
+    // state.
+    std::function<void(bool on)> OnRepeat;
 
     bool On() const;
     // Has the effect of a controller's On or Off.

@@ -178,11 +178,7 @@ Result<void> Thermostat::writeSetpoint(bool heating, const dm::WriteValue& value
     TRY(const auto wanted, temperature(value));
     const auto range = Limits(heating);
     if (wanted < range.Min || wanted > range.Max) return im::Status::ConstraintError;
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(setpoint(heating), wanted) == wanted) return {};
-    }
-    Subscribers().Changed({setpointAttribute(heating)});
+    SetSetpoint(heating, wanted);
     if (OnSetpoint) OnSetpoint(heating, wanted);
     return {};
 }
@@ -194,11 +190,7 @@ Result<void> Thermostat::writeMode(const dm::WriteValue& value) {
     if (wanted != SystemMode::Off && std::find(modes.begin(), modes.end(), wanted) == modes.end()) {
         return im::Status::ConstraintError;
     }
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(mode, wanted) == wanted) return {};
-    }
-    Subscribers().Changed({SystemModeNow});
+    SetMode(wanted);
     if (OnMode) OnMode(wanted);
     return {};
 }

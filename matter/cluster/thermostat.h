@@ -40,8 +40,8 @@ class Thermostat final : public Reporting {
 public:
     explicit Thermostat(ThermostatConfig config);
 
-    // Called after a controller changed it, with no lock held. Set them before the cluster is in
-    // use.
+    // Called after a controller wrote it, even if that changes nothing here: the device may be in
+    // another state. No lock is held. Set them before the cluster is in use.
     std::function<void(SystemMode mode)> OnMode;
     std::function<void(bool heating, int16_t value)> OnSetpoint;
 

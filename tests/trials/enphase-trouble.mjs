@@ -18,7 +18,7 @@ trial("a gateway that fails shows a fault and then no response, keeps its token,
     await forAll(gateways, async ({ failure, fake, account }) => {
         const [light, fault] = await Promise.all(["6B", "77"].map(type => phone.find(failure, type, `${failure} Production`)));
         await fault.becomes(value => value === 1 || value.status === noResponse.status);
-        await box.logged(new RegExp(`enphase ${account.serial}: enphase: /production.json: `));
+        await box.logged(/polls failed.*: enphase: \/production.json: /);
         await light.becomes(noResponse);
 
         await fake.ask("heal");

@@ -22,11 +22,11 @@ trial("a leak is an event, and no failure of the cloud ends it", async home => {
     await fake.ask("answer", "/devices/d1", 200, "always");
     await fake.ask("answer", "/devices/s1", 200, "always", "<html>");
     await Promise.all([fault.event(1), valveFault.event(1)]);
-    await box.logged(/flo d1: flo: device: the answer names no device/);
+    await box.logged(/polls failed.*: flo: device: the answer names no device/);
     await assert.rejects(active.write(0), noResponse);
 
     await fake.ask("resume");
     await Promise.all([fault.event(0), valveFault.event(0)]);
-    await box.logged(/flo d1: answering again/);
+    await box.logged(/Flo Cellar: answering again/);
     assert.deepEqual([leak.events, alert.events, await received(fake, "valve")], [[1], [1], []]);
 });

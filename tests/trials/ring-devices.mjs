@@ -50,17 +50,16 @@ trial("writes reach the cloud, polls reach Home, and both go on after the cloud 
     await fake.heard({ session: Boolean });
     await fake.ask("camera", 21, JSON.stringify({ do_not_disturb: { seconds_left: 60 } }));
     await snooze.becomes(true);
-    assert.deepEqual(box.process.lines.filter(line => line.includes("ring cameras:")), []);
+    assert.deepEqual(box.process.lines.filter(line => line.includes("polls failed")), []);
 
     const light = await phone.find("Yard Light", "on");
     for (const failure of ["cut", "nonsense", "refuse"]) {
         await fake.ask("fail", failure);
-        await box.next(/ring cameras: /);
+        await light.becomes(noResponse);
+        await assert.rejects(light.write(false), noResponse);
+        await fake.ask("heal");
+        await light.becomes(true);
     }
-    await light.becomes(noResponse);
-    await assert.rejects(light.write(false), noResponse);
-    await fake.ask("heal");
-    await light.becomes(true);
     assert.deepEqual(await received(fake, "refused"), []);
     for (const secret of secrets) await assertKeptSecret(box, secret);
 });

@@ -20,7 +20,7 @@ trial("a cloud that fails shows as a fault, and all is back when it has healed",
         await fault.becomes(1);
         await assert.rejects(target.write(1), noResponse);
         await target.becomes(noResponse);
-        await box.logged(new RegExp(`simplisafe ${base}: simplisafe: (subscription|sensors): `));
+        await box.logged(new RegExp(`${base}: 3 polls failed.*: simplisafe: (subscription|sensors): `));
 
         await fake.ask("heal");
         await fault.becomes(0);

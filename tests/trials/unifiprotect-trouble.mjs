@@ -57,7 +57,7 @@ trial("a console that fails shows as no response, and heals", async home => {
         if (failure === "password") {
             await fake.ask("password", "new");
             await fake.ask("expire");
-            await box.logged(/unifiprotect [\d.]+: the console refused the username or password/);
+            await box.logged(/polls failed.*: the console refused the username or password/);
         } else {
             await fake.ask("fail", failure);
         }

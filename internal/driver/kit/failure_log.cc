@@ -8,8 +8,8 @@
 namespace tarnwel::driver {
 namespace {
 
-constexpr Duration forgetAfter = std::chrono::hours(1);
-constexpr size_t maxCauses = 10;  // in case their texts always differ
+constexpr Duration quietTime = std::chrono::hours(1);  // about a cause that comes and goes
+constexpr size_t maxCauses = 10;                       // in case their texts always differ
 
 }  // namespace
 
@@ -18,14 +18,20 @@ FailureLog::FailureLog(Clock& clock, std::string who, Logf logf)
 
 void FailureLog::Failed(const Error& why) {
     const auto cause = OneLine(why.Text());
-    if (told.size() >= maxCauses || !told.emplace(cause, clock.Now().Mono).second) return;
+    const auto now = clock.Now().Mono;
+    const auto earlier = told.find(cause);
+    if (earlier == told.end() ? told.size() >= maxCauses
+                              : earlier->second > recovered || now - earlier->second < quietTime) {
+        return;
+    }
+    told[cause] = now;
     logf("{}: {}", who, cause);
     lastToldFailure = true;
 }
 
 void FailureLog::Well() {
-    const auto now = clock.Now().Mono;
-    std::erase_if(told, [&](const auto& cause) { return now - cause.second >= forgetAfter; });
+    recovered = clock.Now().Mono;
+    std::erase_if(told, [&](const auto& cause) { return recovered - cause.second >= quietTime; });
     if (std::exchange(lastToldFailure, false)) logf(who + ": answering again");
 }
 

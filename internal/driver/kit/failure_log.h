@@ -9,8 +9,9 @@
 
 namespace tarnwel::driver {
 
-// Logs the changes of a device or connection that keeps failing, not every failure. Each cause is
-// logged once until the device answers again; one that comes and goes, at most once an hour.
+// Logs the changes of a connection that keeps failing, not every failure. Each cause is logged once
+// until the connection works again, and at most once an hour. The health entry does that for a
+// device itself.
 //
 //     FailureLog log(clock, "lamp 10.0.0.7", logf);
 //     log.Failed(why);  // "lamp 10.0.0.7: no answer"
@@ -31,6 +32,7 @@ private:
     const Logf logf;
 
     std::map<std::string, MonoTime> told;  // causes, and when they were logged
+    MonoTime recovered = MonoTime::min();
     bool lastToldFailure = false;
 };
 

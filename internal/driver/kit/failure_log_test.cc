@@ -17,6 +17,7 @@ TEST(FailureLog, LogsChangesAndNotEveryTry) {
         {"aababa", "lamp: a\nlamp: b\n"},
         {"aa..b", "lamp: a\nlamp: answering again\nlamp: b\n"},
         {"a.a.a.a.", "lamp: a\nlamp: answering again\n"},
+        {"a." + std::string(1000, 'a'), "lamp: a\nlamp: answering again\nlamp: a\n"},
         {"a" + std::string(60, '.') + "a", "lamp: a\nlamp: answering again\nlamp: a\n"},
     };
     for (const auto& [tries, want] : cases) {

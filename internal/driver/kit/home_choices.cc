@@ -15,7 +15,6 @@ static void Describe(json::Fields& fields, choices& all) {
 namespace {
 
 constexpr const char* fileName = "choices.json";
-constexpr auto retryAfter = std::chrono::minutes(1);
 
 // Settings that only Home changes. Other writable characteristics move the camera or start a view.
 constexpr hap::TypeCode kinds[] = {
@@ -51,7 +50,8 @@ HomeChoices::HomeChoices(std::string givenPath, const std::vector<hap::ServicePt
                          const choices& from, Clock& clock, Logf givenLogf)
     : path(std::move(givenPath)),
       logf(std::move(givenLogf)),
-      saving(Context::Root(clock), "camera choices", [this](const Context&) { save(); }) {
+      saver(
+          clock, "camera choices", [this] { return save(); }, logf) {
     for (const auto& service : services) {
         for (const auto& one : service->Chars) {
             if (isChoice(*one)) kept[Format("{}", one->IID)] = {one, one->Value()};
@@ -62,10 +62,7 @@ HomeChoices::HomeChoices(std::string givenPath, const std::vector<hap::ServicePt
     for (const auto& [id, one] : kept) one.of->Watch(self.Get());
 }
 
-HomeChoices::~HomeChoices() {
-    saving.Set({});  // one more try if the disk refused it
-    saving.Settle();
-}
+HomeChoices::~HomeChoices() { self.TakeBack(); }
 
 void HomeChoices::Forget() const {
     for (const auto& [id, one] : kept) write(*one.of, one.initial);
@@ -100,14 +97,12 @@ choices HomeChoices::current() const {
     return now;
 }
 
-void HomeChoices::save() {
+Result<void> HomeChoices::save() {
     auto now = current();
-    if (now == saved) return;
-    if (const auto written = jsonfile::Save(path, now); !written) {
-        logf("camera: saving Home's settings: {}", written.error());
-        return saving.SetUnlessPending(retryAfter);
-    }
+    if (now == saved) return {};
+    TRY(jsonfile::Save(path, now));
     saved = std::move(now);
+    return {};
 }
 
 }  // namespace tarnwel::driver

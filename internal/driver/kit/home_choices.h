@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "base/late_work.h"
 #include "base/lent.h"
 #include "base/log.h"
+#include "base/saver.h"
 #include "homekit/hap/accessory.h"
 
 namespace tarnwel::driver {
@@ -44,18 +44,18 @@ private:
 
     HomeChoices(std::string path, const std::vector<hap::ServicePtr>& services, const choices& from,
                 Clock& clock, Logf logf);
-    void Changed() override { saving.SetUnlessPending({}); }
+    void Changed() override { saver.Save(); }
     void restore(const choices& from) const;
     void write(hap::Characteristic& to, const hap::Value& value) const;
     choices current() const;
-    void save();
+    Result<void> save();
 
     const std::string path;
     const Logf logf;
     std::map<std::string, choice> kept;  // by instance id
-    choices saved;  // the content of the file; while it runs, only `saving` uses it
+    choices saved;  // the content of the file; while it runs, only `saver` uses it
 
-    LateWork saving;
+    Saver saver;
     Lent<hap::Watcher> self{*this};
 };
 

@@ -78,7 +78,7 @@ TEST(HomeChoices, AreSavedLaterIfTheDiskFails) {
     {
         camera first(folder / "camera");  // a folder that doesn't exist yet
         ASSERT_TRUE(hap::WriteAsController(first.home, *first.on, hap::Value(0)));
-        ASSERT_TRUE(first.log.Await("camera: saving Home's settings: "));
+        ASSERT_TRUE(first.log.Await("camera choices: "));
         ASSERT_TRUE(files::MakeFolders(folder / "camera"));
     }
     EXPECT_EQ(camera(folder / "camera").heard.Text(), "off\n");

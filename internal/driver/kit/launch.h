@@ -14,9 +14,10 @@ namespace tarnwel::driver {
 //     void Run(const Context& context, const driver::Report& report);
 template <class Device>
 void Launch(const Env& env, Running& running, std::string kind, std::string label,
-            const std::vector<hap::AccessoryPtr>& accessories, Device& device) {
+            const std::vector<hap::AccessoryPtr>& accessories, Device& device,
+            health::Devices devices = health::Devices::Alike) {
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
-    auto& health = env.Health.Add(std::move(kind), std::move(label), accessories);
+    auto& health = env.Health.Add(std::move(kind), std::move(label), accessories, devices);
     health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
 }
 

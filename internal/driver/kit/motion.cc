@@ -11,7 +11,9 @@ MotionSensor::MotionSensor(hap::Builder& builder, const std::string& camera, Clo
                            record ? hap::StatusActive() : nullptr})),
       clock(clock),
       record(std::move(record)),
-      detected(Service->Char(hap::characteristic::MotionDetected)) {}
+      detected(Service->Char(hap::characteristic::MotionDetected)) {
+    SetFault(true);  // until the camera has been heard
+}
 
 void MotionSensor::Detect(Duration hold) {
     const MutexLock lock(mutex);

@@ -1,7 +1,5 @@
 #include "internal/driver/kit/poll.h"
 
-#include <algorithm>
-
 namespace tarnwel::driver {
 
 Poller::Poller(Clock& clock, Duration period, Duration settle)
@@ -20,14 +18,6 @@ void Poller::Run(const Context& context, const Report& report,
         const bool settling = *reason == Ticker::Reason::Woken && settle > Duration::zero();
         if (settling && !Sleep(context, settle)) return;
     }
-}
-
-Misses::Change Misses::Count(bool answered) {
-    const bool wasDown = Down();
-    heard = heard || answered;
-    missed = answered ? 0 : std::min(missed + 1, maxMissed);
-    if (Down() == wasDown) return Change::None;
-    return Down() ? Change::Down : Change::Back;
 }
 
 }  // namespace tarnwel::driver

@@ -31,24 +31,4 @@ private:
     Ticker ticker;
 };
 
-// Counts a device's failed polls in a row. The device counts as down at the third: a single lost
-// answer says little.
-class Misses {
-public:
-    enum class Change : uint8_t { None, Down, Back };
-
-    Change Count(bool answered);
-
-    bool Down() const { return missed >= maxMissed; }
-    // The value of StatusFault. It is also true before the first answer, since the other values are
-    // invented until then.
-    bool Fault() const { return !heard || Down(); }
-
-private:
-    static constexpr int maxMissed = 3;
-
-    int missed = 0;
-    bool heard = false;
-};
-
 }  // namespace tarnwel::driver

@@ -41,17 +41,5 @@ TEST(Poller, AWakeUpKeepsTheRhythmAndTheEndIsNoFailure) {
     EXPECT_EQ(reports.Text(), "at 0\nat 2\nat 30\n");
 }
 
-TEST(Misses, TheThirdInARowTakesADeviceDownAndOneAnswerBringsItBack) {
-    Misses misses;
-    EXPECT_TRUE(misses.Fault());  // nothing is known yet
-    std::string story;
-    for (const char outcome : std::string("x.xx.xxxx..")) {
-        const auto change = misses.Count(outcome == '.');
-        story += change == Misses::Change::Down ? 'D' : change == Misses::Change::Back ? 'B' : '-';
-        story += misses.Fault() ? "! " : " ";
-    }
-    EXPECT_EQ(story, "-! - - - - - - D! -! B - ");
-}
-
 }  // namespace
 }  // namespace tarnwel::driver

@@ -34,6 +34,7 @@ Result<void> Device::addSwitch(const Code& code, hap::IDSource& ids) {
 
     const auto state = hap::On();
     if (code.Off.empty()) {
+        state->Update(false);  // after a restart nobody holds the button
         auto* const release =
             releases
                 .emplace_back(std::make_unique<Timer>(clock, [state] { state->SetValue(false); }))
@@ -60,14 +61,12 @@ Result<void> Device::addSwitch(const Code& code, hap::IDSource& ids) {
 Result<void> Device::addSensors(const std::string& name, hap::IDSource& ids) {
     hap::Builder builder(ids, "broadlink:" + mac, info(name));
     temperature = hap::CurrentTemperature();
-    builder.AddPrimary(
-        "temperature", hap::service::TemperatureSensor,
-        {hap::Name(name + " Temperature"), temperature, faults.emplace_back(hap::StatusFault())});
+    builder.AddPrimary("temperature", hap::service::TemperatureSensor,
+                       {hap::Name(name + " Temperature"), temperature, hap::StatusFault()});
     if (IsRM4(type)) {
         humidity = hap::CurrentHumidity();
-        builder.Add(
-            "humidity", hap::service::HumiditySensor,
-            {hap::Name(name + " Humidity"), humidity, faults.emplace_back(hap::StatusFault())});
+        builder.Add("humidity", hap::service::HumiditySensor,
+                    {hap::Name(name + " Humidity"), humidity, hap::StatusFault()});
     }
     TRY(auto accessory, builder.Build());
     accessories.push_back(std::move(accessory));
@@ -106,16 +105,7 @@ void Device::send(const Context& context, const job& wanted) {
 
 void Device::Poll(const Context& context, const driver::Report& report) {
     const auto outcome = read(context);
-    if (context.Ended()) return;
-
-    switch (misses.Count(outcome.has_value())) {
-        case driver::Misses::Change::Down: log(outcome.error().Text()); break;
-        case driver::Misses::Change::Back: log("answering again"); break;
-        case driver::Misses::Change::None: break;
-    }
-    for (const auto& accessory : accessories) accessory->SetReachable(!misses.Down());
-    for (const auto& fault : faults) fault->SetValue(misses.Fault() ? 1 : 0);
-    report(outcome);
+    if (!context.Ended()) report(outcome);
 }
 
 Result<void> Device::read(const Context& context) {

@@ -48,13 +48,10 @@ private:
     std::vector<hap::AccessoryPtr> accessories;
     hap::CharacteristicPtr temperature;  // only when the sensors show
     hap::CharacteristicPtr humidity;     // and only of an RM4
-    std::vector<hap::CharacteristicPtr> faults;
     std::vector<std::unique_ptr<Timer>> releases;
     Queue<job> jobs;
 
-    // Only Run's thread uses these.
-    Client client;
-    driver::Misses misses;
+    Client client;  // only Run's thread uses it
 };
 
 }  // namespace tarnwel::broadlink

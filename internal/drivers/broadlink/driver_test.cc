@@ -250,6 +250,8 @@ TEST_F(Broadlink, Switches) {
 TEST_F(Broadlink, DownFromTheThirdMissedPoll) {
     den.Sensors = true;
     Device device(home.Clock, client(den), den, home.IDs, home.Log.Print());
+    health::Registry registry(context, home.Log.Print());
+    auto& health = registry.Add("broadlink", "Den", device.Accessories());
     const std::pair<const char*, const char*> polls[] = {
         {"0800 24000000 1532 2800", "18=21.5 19=0 34=40 35=0"},
         {"lost", "18=21.5 19=0 34=40 35=0"},
@@ -260,12 +262,12 @@ TEST_F(Broadlink, DownFromTheThirdMissedPoll) {
     };
     for (const auto& [answer, want] : polls) {
         blaster.Answer({answer});
-        device.Poll(context, [](const Result<void>&) {});
+        device.Poll(context, health.Reporter());
         EXPECT_EQ(kit::ValuesText(*device.Accessories().at(0)), want);
     }
     EXPECT_EQ(home.Log.Text(),
-              "broadlink 24dfa7010203: time limit exceeded\n"
-              "broadlink 24dfa7010203: answering again\n");
+              "Den: 3 polls failed; No Response in Home until it answers: time limit exceeded\n"
+              "Den: answering again\n");
 }
 
 }  // namespace

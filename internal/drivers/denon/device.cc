@@ -94,9 +94,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
         television->Linked.push_back(
             builder.Add("input:" + inputs[i].Code, newInputSource(inputs[i], i + 1)));
     }
-    TRY(accessory, builder.Build());
-    accessory->SetReachable(false);
-    return accessory;
+    return builder.Build();
 }
 
 hap::ServicePtr Device::newTelevision(const std::string& name) {
@@ -217,7 +215,6 @@ Result<void> Device::identify(const Context& context) {
         strangerLogged = false;
         return {};
     }
-    accessory->SetReachable(false);
     if (!strangerLogged.exchange(true)) logf("denon: {}: {}", account.Label(), same.error());
     return same;
 }
@@ -229,7 +226,6 @@ void Device::show(const State& told, void (driver::Hold::*tell)(const hap::Value
     for (size_t i = 0; i < inputs.size(); i++) {
         if (told.Input && SameIgnoringCase(inputs[i].Code, *told.Input)) (activeInput.*tell)(i + 1);
     }
-    accessory->SetReachable(true);
 }
 
 // Several percentages share a step: Home sees the one that it wrote.

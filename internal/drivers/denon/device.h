@@ -50,7 +50,6 @@ private:
 
     driver::FailureLog controlPort;  // only Run's thread uses it
 
-    hap::AccessoryPtr accessory;  // reachable while the right receiver answers
     driver::Hold active, activeInput, mute, volume;
     std::atomic<int64_t> writtenPercent = 0;             // the volume that Home last wrote
     std::atomic<MonoTime> identifyAt = MonoTime::min();  // when to check the identity again

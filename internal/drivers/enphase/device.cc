@@ -62,7 +62,6 @@ void Device::sensor::show(const Meter& meter) const {
 
 Device::Device(const driver::World& world, Account saved)
     : account(std::move(saved)),
-      logf(world.Logf),
       client(world, account, keeperOf(world, account.Serial)),
       production(producedWatts, producedEnergy),
       consumption(consumedWatts, consumedEnergy) {}
@@ -79,7 +78,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) const {
                     consumption.named(name + " Consumption"));
     }
     builder.Add("producing", hap::service::ContactSensor,
-                {hap::Name(name + " Producing"), producing, producingFault});
+                {hap::Name(name + " Producing"), producing, hap::StatusFault()});
     return builder.Build();
 }
 
@@ -93,24 +92,12 @@ Result<void> Device::poll(const Context& context) {
     const auto same = client.Identify(context);
     const auto reading = same ? client.Read(context) : same.error();
     if (context.Ended()) return context.Cause();
-    if (misses.Count(reading.has_value()) == driver::Misses::Change::Down) {
-        logf("enphase {}: {}", account.Serial, reading.error());
-    }
-    if (reading) {
-        production.show(reading->Production);
-        if (reading->Consumption) consumption.show(*reading->Consumption);
-        isConsumptionKnown = reading->Consumption.has_value();
-        producing->SetValue(reading->Producing() ? 1 : 0);
-    }
-    showFaults();
     TRY(reading);
+    production.show(reading->Production);
+    if (reading->Consumption) consumption.show(*reading->Consumption);
+    consumption.fault->SetValue(reading->Consumption ? 0 : 1);
+    producing->SetValue(reading->Producing() ? 1 : 0);
     return {};
-}
-
-void Device::showFaults() const {
-    const bool fault = misses.Fault();
-    for (const auto& status : {production.fault, producingFault}) status->SetValue(fault ? 1 : 0);
-    consumption.fault->SetValue(fault || !isConsumptionKnown ? 1 : 0);
 }
 
 }  // namespace tarnwel::enphase

@@ -34,19 +34,13 @@ private:
     };
 
     Result<void> poll(const Context& context);
-    void showFaults() const;
 
     const Account account;
-    const Logf logf;
     Client client;
 
     const sensor production;
     const sensor consumption;
     const hap::CharacteristicPtr producing = hap::ContactState();
-    const hap::CharacteristicPtr producingFault = hap::StatusFault();
-
-    driver::Misses misses;
-    bool isConsumptionKnown = false;  // the last reading had it
 };
 
 }  // namespace tarnwel::enphase

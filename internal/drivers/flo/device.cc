@@ -113,42 +113,31 @@ Result<void> Device::poll(const Context& context) {
     if (context.Ended()) return context.Cause();
     if (!pinged) pings.Failed(pinged.error());
 
-    using Change = driver::Misses::Change;
-    const auto change = misses.Count(info.has_value());
-    isDown = misses.Down();
-    if (change == Change::Back) logf("flo {}: answering again", device.ID);
-    if (change == Change::Down) logf("flo {}: {}", device.ID, info.error());
-    if (info) show(*info);
-    if (misses.Fault()) showFault();
     if (!info) return info.error();
+    if (!info->Connected) return Error("flo: the device is offline", health::ErrLost);
+    show(*info);
     return {};
 }
 
+// A reading that the answer lacks stays as it was.
 void Device::show(const Info& info) {
-    active.Answer(bit(info.TargetOpen()));
-    inUse->SetValue(bit(info.Open()));
-    leak->SetValue(bit(device.Kind() == Kind::Shutoff ? info.Alert() : info.Water));
+    if (!info.ValveTarget.empty() || !info.ValveLastKnown.empty()) {
+        active.Answer(bit(info.TargetOpen()));
+        inUse->SetValue(bit(info.Open()));
+    }
+    const auto leaks = device.Kind() == Kind::Shutoff ? info.Alert() : info.Water;
+    if (leaks) leak->SetValue(bit(*leaks));
     if (const auto celsius = info.Celsius()) temperature->SetValue(*celsius);
     if (info.Humidity) humidity->SetValue(std::clamp(*info.Humidity, 0.0, 100.0));
     if (info.BatteryLevel) {
         batteryLevel->SetValue(static_cast<int>(std::clamp(*info.BatteryLevel, 0.0, 100.0)));
         lowBattery->SetValue(bit(info.LowBattery()));
     }
-    const bool away = !info.Connected;
-    valveFault->SetValue(bit(away));
-    leakFault->SetValue(bit(away));
-    temperatureFault->SetValue(bit(away || !info.Celsius()));
-    humidityFault->SetValue(bit(away || !info.Humidity));
-}
-
-void Device::showFault() const {
-    for (const auto& fault : {valveFault, leakFault, temperatureFault, humidityFault}) {
-        fault->SetValue(1);
-    }
+    temperatureFault->SetValue(bit(!info.Celsius()));
+    humidityFault->SetValue(bit(!info.Humidity));
 }
 
 Result<void> Device::setValve(bool open) {
-    if (isDown) return hap::Fail(hap::Status::Unreachable);
     if (open && mode == valve::CloseOnly) {
         logf("flo {}: Home asked to open the valve; close-only, so not sent", device.ID);
         return hap::Fail(hap::Status::ReadOnly);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <string>
 
 #include "homekit/hap/builder.h"
@@ -27,7 +26,6 @@ private:
     void addDetector(hap::Builder& builder, const std::string& name);
     Result<void> poll(const Context& context);
     void show(const Info& info);
-    void showFault() const;
     Result<void> setValve(bool open);
     Result<void> relay(const Context& context, bool open);
 
@@ -50,8 +48,6 @@ private:
     const hap::CharacteristicPtr lowBattery = hap::StatusLowBattery();
 
     driver::FailureLog pings;
-    driver::Misses misses;  // only for the thread that polls, like `pings`
-    std::atomic<bool> isDown = false;
 
     driver::Poller poller;
     Timer firstCheck;  // for a valve that is moving

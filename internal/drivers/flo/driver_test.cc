@@ -128,8 +128,12 @@ TEST_F(Flo, OnlyAValidDocumentEndsALeak) {
     EXPECT_EQ(poll(), leaking);
     EXPECT_TRUE(poll().starts_with("unreachable 18=1 19=1"));
     tell("");
+    EXPECT_TRUE(poll().starts_with("18=1 19=0")) << "nothing is said of water";
+    EXPECT_TRUE(home.Log.Has("Flo d: answering again"));
+    home.Web.Answer(api + "devices/d", Reply(R"({"id":"d","isConnected":false})"));
+    EXPECT_TRUE(poll().starts_with("unreachable 18=1 19=1"));
+    tell(R"(,"fwProperties":{"telemetry_water":false})");
     EXPECT_TRUE(poll().starts_with("18=0 19=0"));
-    EXPECT_TRUE(home.Log.Has("flo d: answering again"));
 }
 
 TEST_F(Flo, TheValveOnlyClosesUnlessMoreWasChosen) {

@@ -51,6 +51,11 @@ std::optional<double> Info::Celsius() const {
     return (*TempF - 32) * 5 / 9;
 }
 
+std::optional<bool> Info::Alert() const {
+    if (!CriticalCount) return std::nullopt;
+    return *CriticalCount > 0;
+}
+
 bool Info::LowBattery() const {
     return BatteryLevel && *BatteryLevel < (BatteryOKMin > 0 ? BatteryOKMin : usualLowBattery);
 }

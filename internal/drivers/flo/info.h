@@ -30,15 +30,15 @@ struct Info {
     std::string ValveLastKnown;
     std::optional<double> TempF;
     std::optional<double> Humidity;
-    int64_t CriticalCount = 0;  // pending notifications
+    std::optional<int64_t> CriticalCount;  // pending notifications
     std::optional<double> BatteryLevel;
     double BatteryOKMin = 0;
-    bool Water = false;
+    std::optional<bool> Water;
 
     std::optional<double> Celsius() const;
     bool Open() const { return ValveLastKnown == "open"; }
     bool TargetOpen() const { return ValveTarget.empty() ? Open() : ValveTarget == "open"; }
-    bool Alert() const { return CriticalCount > 0; }
+    std::optional<bool> Alert() const;
     bool LowBattery() const;
 };
 

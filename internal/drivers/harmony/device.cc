@@ -40,7 +40,6 @@ Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Accoun
         builder.Add("activity:" + id, hap::service::Switch, {hap::Name(name), on});
     }
     TRY(device->accessory, builder.Build());
-    device->accessory->SetReachable(false);
     return device;
 }
 
@@ -48,13 +47,11 @@ Device::Device(const driver::Env& env, const Account& account)
     : life(env.Ctx),
       client(env, account.Host),
       saved{.RemoteID = account.ID, .Domain = account.Domain},
-      log(env.Ctx.Time(), "harmony", env.Logf),
       patienceOver(env.Ctx.Time(), [this] { giveUpWaiting(); }) {}
 
 void Device::Run(const Context& context, const driver::Report& report) {
     const auto failed = [&](const Error& why, Duration) {
-        report(why);
-        log.Failed(why);
+        report(Error(why.Text(), health::ErrLost));
     };
     driver::Reconnect(context, {.First = reconnectPause, .Max = reconnectPause}, failed,
                       [&](Backoff&) { return serve(context, report); });
@@ -74,12 +71,9 @@ Error Device::serve(const Context& context, const driver::Report& report) {
     open = session;
     lock.Unlock();
     if (!isOvertaken) hear(running);
-    accessory->SetReachable(true);
     report({});
-    log.Well();
 
     auto why = session->KeepUp(context);
-    accessory->SetReachable(false);
     session->Close();
     return why;
 }

@@ -8,7 +8,6 @@
 
 #include "base/turns.h"
 #include "internal/driver/driver.h"
-#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/harmony/account.h"
 #include "internal/drivers/harmony/client.h"
@@ -41,7 +40,6 @@ private:
     const Context life;  // the bridge's
     const Client client;
     const Hub saved;
-    driver::FailureLog log;
 
     hap::AccessoryPtr accessory;
     std::map<std::string, hap::CharacteristicPtr> switches;  // by activity

@@ -67,7 +67,10 @@ protected:
 
     const hap::Accessory& accessory() const { return *home.Running.Accessories.at(0); }
     bool shows(const std::string& values) const {
-        return kit::Eventually([&] { return kit::ValuesText(accessory()) == values; });
+        return kit::Eventually([&] {
+            const bool isHeard = accessory().Presence() != hap::Presence::Unheard;
+            return (isHeard || !accessory().Reachable()) && kit::ValuesText(accessory()) == values;
+        });
     }
     std::future<std::string> write(uint64_t iid, bool on) const {
         return std::async(std::launch::async, [this, iid, on] {
@@ -113,8 +116,7 @@ TEST_F(Harmony, AddingAgainKeepsOnlyTheName) {
 TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
     home.SetAccounts(savedHub);
     ASSERT_EQ(home.Start(), "ok");
-    EXPECT_EQ(kit::ValuesText(accessory()), "unreachable 34=false 50=false");
-    EXPECT_EQ(kit::ReadCharacteristic(accessory(), otherOn - 1), "-70402");
+    EXPECT_EQ(accessory().Presence(), hap::Presence::Unheard);
     connect("8");
     ASSERT_TRUE(shows("34=false 50=true"));
     EXPECT_EQ(kit::ReadCharacteristic(accessory(), otherOn - 1), "\"Activity 8\"");
@@ -161,8 +163,7 @@ TEST_F(Harmony, SilenceALateAnswerAndALostConnection) {
     say(R"({"id":"2","code":200})");  // for another call
     hub->Close();
     EXPECT_EQ(written.get(), "-70402");
-    ASSERT_TRUE(home.Log.Await("harmony: "));
-    EXPECT_EQ(kit::ValuesText(accessory()), "unreachable 34=false 50=false");
+    ASSERT_TRUE(shows("unreachable 34=false 50=false"));
 
     home.Clock.AwaitTimer(15s);
     home.Clock.Advance(15s);
@@ -197,9 +198,10 @@ TEST_F(Harmony, AnotherHubAtItsAddressIsNotTakenForIt) {
     home.Web.Answer("http://[::7]:8088/", kit::Reply(R"({"data":{"activeRemoteId":43}})"));
     home.SetAccounts(savedHub);
     ASSERT_EQ(home.Start(), "ok");
-    EXPECT_TRUE(home.Log.Await("43, not 42"));
+    ASSERT_TRUE(shows("unreachable 34=false 50=false"));
+    EXPECT_TRUE(
+        kit::Eventually([&] { return home.Health->List()[0].Err.ends_with("43, not 42"); }));
     EXPECT_EQ(callers.Size(), 0);
-    EXPECT_EQ(kit::ValuesText(accessory()), "unreachable 34=false 50=false");
 }
 
 }  // namespace

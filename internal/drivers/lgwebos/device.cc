@@ -186,7 +186,7 @@ Result<bool> Device::poll(const Context& context) {
     if (on) {
         isRefused = false;
     } else if (isRefusal(on.error())) {
-        log(on.error());
+        isRefused = true;
         return on.error();
     }
     isOn = on.value_or(false);

@@ -293,7 +293,10 @@ TEST_F(LG, WithAPinOnlyTheTVGetsTheKey) {
     start(saved("k1", "00"));
     EXPECT_EQ(status().Err, Format("lgwebos: 127.0.0.1: {}", ErrCertificateChanged.Text));
     EXPECT_EQ(write(volume, 1), "-70402");
-    EXPECT_EQ(home.Log.Count("add the TV again"), 1);
+    EXPECT_TRUE(kit::Eventually([&] {
+        home.Clock.Advance(30s);
+        return home.Log.Count("add the TV again") == 1;
+    }));
     EXPECT_EQ(plain.Heard.Text() + impostor.Heard.Text(), "");
 }
 

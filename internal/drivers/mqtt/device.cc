@@ -10,9 +10,6 @@
 namespace tarnwel::mqtt {
 namespace {
 
-constexpr int noFault = 0;
-constexpr int generalFault = 1;
-
 constexpr Duration reportTime = std::chrono::seconds(30);  // after a command
 
 constexpr double minCelsius = -270;
@@ -103,9 +100,10 @@ Result<std::unique_ptr<Device>> Device::New(Clock& clock, Publisher& publisher, 
                           .Firmware = "1.0.0"});
     builder.AddPrimary(thing.Type, device->type.service,
                        {hap::Name(thing.Name), device->state.Char, inUse,
-                        device->brightness ? device->brightness->Char : nullptr, device->fault});
+                        device->brightness ? device->brightness->Char : nullptr,
+                        thing.Settable() ? nullptr : hap::StatusFault()});
     TRY(device->accessory, builder.Build());
-    device->SetOffline();
+    device->accessory->Await();
     return device;
 }
 
@@ -117,8 +115,7 @@ Device::Device(Clock& clock, Publisher& publisher, Thing described, Logf logf)
       state(clock, type.makeState(), reportTime),
       brightness(thing.Dimmable()
                      ? std::make_unique<driver::Hold>(clock, hap::Brightness(), reportTime)
-                     : nullptr),
-      fault(thing.Settable() ? nullptr : hap::StatusFault()) {
+                     : nullptr) {
     if (thing.Set.empty()) {
         state.Char->Perms = hap::ReadNotify;
     } else {
@@ -141,16 +138,16 @@ void Device::Message(std::string_view topic, std::string_view payload) {
     }
     if (const auto value = isOn(thing.Get) ? type.read(thing, payload) : reading()) {
         state.Report(*value);
-        show(true);
+        accessory->Answered();
     }
 }
 
-void Device::SetOffline() { show(false); }
-
-// Without reports, the thing's state is the last command.
-void Device::show(bool heard) {
-    if (fault) fault->SetValue(heard ? noFault : generalFault);
-    accessory->SetHeard(heard || thing.Get.empty());
+void Device::SetConnected(bool connected) {
+    if (!connected) {
+        accessory->Lost();
+    } else if (!thing.Set.empty()) {
+        accessory->Answered();
+    }
 }
 
 Result<void> Device::setBrightness(int64_t level) {
@@ -202,9 +199,7 @@ std::vector<hap::AccessoryPtr> Broker::Accessories() const {
 
 void Broker::Run(const Context& context, const OnState& report) {
     client.Run(context, [&](const Result<void>& session) {
-        if (!session) {
-            for (const auto& device : devices) device->SetOffline();
-        }
+        for (const auto& device : devices) device->SetConnected(session.has_value());
         report(session);
     });
 }

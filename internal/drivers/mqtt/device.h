@@ -26,14 +26,14 @@ public:
 
     // Handles a message if it is on one of the thing's topics. Ignores a malformed payload.
     void Message(std::string_view topic, std::string_view payload);
-    // The thing's state is unknown until its next report: a sensor shows a fault.
-    void SetOffline();
+    // The broker is there or not. A thing that takes commands is there with it, whether or not it
+    // has reported its state; a sensor, once it reports.
+    void SetConnected(bool connected);
 
 private:
     struct kind;
 
     Device(Clock& clock, Publisher& publisher, Thing described, Logf logf);
-    void show(bool heard);
     Result<void> setBrightness(int64_t level);
     Result<void> publish(const std::string& topic, std::string_view payload);
 
@@ -44,7 +44,6 @@ private:
 
     driver::Hold state;                              // whether it is on, or the sensor's reading
     const std::unique_ptr<driver::Hold> brightness;  // only if it has a topic
-    const hap::CharacteristicPtr fault;              // only for sensors
     hap::AccessoryPtr accessory;
 };
 

@@ -139,18 +139,27 @@ TEST(Device, Writes) {
     EXPECT_EQ(watched.Published, "");
 }
 
-TEST(Device, NothingIsKnownOfALampBeforeItsReport) {
+TEST(Device, ALampIsThereWithItsBrokerAndASensorOnceItReports) {
+    using enum hap::Presence;
     const bench lamp({.Name = "Lamp", .Type = "lightbulb", .Get = "g", .Set = "s"});
-    const auto& accessory = *lamp.Device->Accessory();
-    EXPECT_FALSE(accessory.Heard());
-    EXPECT_EQ(lamp.Write(18, true), "ok");
-    lamp.Device->Message("g", "false");
-    EXPECT_TRUE(accessory.Heard());
-    lamp.Device->SetOffline();
-    EXPECT_FALSE(accessory.Heard());
-
-    const bench deaf({.Name = "Lamp", .Type = "lightbulb", .Set = "s"});
-    EXPECT_TRUE(deaf.Device->Accessory()->Heard());
+    const bench door({.Name = "Door", .Type = "contact", .Get = "g"});
+    const struct {
+        std::function<void(Device&)> happens;
+        hap::Presence lamp;
+        hap::Presence door;
+    } steps[] = {
+        {[](Device&) {}, Unheard, Unheard},
+        {[](Device& thing) { thing.SetConnected(true); }, There, Unheard},
+        {[](Device& thing) { thing.Message("g", "false"); }, There, There},
+        {[](Device& thing) { thing.SetConnected(false); }, Away, Away},
+        {[](Device& thing) { thing.SetConnected(true); }, There, Away},
+        {[](Device& thing) { thing.Message("g", "true"); }, There, There},
+    };
+    for (const auto& step : steps) {
+        for (const auto* one : {&lamp, &door}) step.happens(*one->Device);
+        EXPECT_EQ(lamp.Device->Accessory()->Presence(), step.lamp);
+        EXPECT_EQ(door.Device->Accessory()->Presence(), step.door);
+    }
 }
 
 TEST(Device, ACommandStandsUntilAReportOrATimeout) {

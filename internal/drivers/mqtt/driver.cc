@@ -17,7 +17,8 @@ Result<driver::Running> start(const driver::Env& env) {
         const auto accessories = broker.Accessories();
         if (accessories.empty()) continue;  // no reason to connect
 
-        driver::Launch(env, running, "mqtt", account.Label(), accessories, broker);
+        driver::Launch(env, running, "mqtt", account.Label(), accessories, broker,
+                       health::Devices::Differ);  // a sensor may be silent
     }
     return running;
 }

@@ -177,9 +177,10 @@ void Device::update() {
     const MutexLock lock(mutex);
     const auto snapshot = controller.Snapshot();
     dropStanding(snapshot);
+    if (!snapshot.Polled) return;  // nothing is known yet
     const auto& state = snapshot.State;
     const int left = std::min(state.Remaining, maxSeconds);
-    const bool faulty = !snapshot.Polled || snapshot.Fault || snapshot.WateringOff();
+    const bool faulty = snapshot.WateringOff();
 
     show(active, state.IrrigationOn);
     show(programMode, state.IrrigationOn);

@@ -34,11 +34,9 @@ Device::Device(const driver::Env& env, Account saved)
       account(std::move(saved)),
       client(env, account.Host, account.Password, [this] { return checkNeighbor(); }),
       logf(env.Logf),
-      failures(env.Ctx.Time(), "ratgdo " + account.Label(), logf),
       current(currentDoorState()),
       target(env.Ctx.Time(), targetDoorState(), patience),
       obstruction(obstructionDetected()),
-      fault(hap::StatusFault()),
       lightOn(env.Ctx.Time(), hap::On(), patience),
       lockCur(hap::LockCurrentState()),
       lockTarget(env.Ctx.Time(), hap::LockTargetState(), patience),
@@ -67,7 +65,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) const {
                           .Firmware = account.Firmware});
     builder.Reserve("info");
     builder.AddPrimary("door", hap::service::GarageDoorOpener,
-                       {current, target.Char, obstruction, hap::Name(name), fault});
+                       {current, target.Char, obstruction, hap::Name(name), hap::StatusFault()});
     if (has(kind::Light)) {
         builder.Add("light", hap::service::Lightbulb, {lightOn.Char, hap::Name(name + " Light")});
     }
@@ -128,15 +126,10 @@ Result<void> Device::command(std::string_view what, std::string_view action) {
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
-    const auto failed = [&](const Error& why, Duration) {
-        fault->SetValue(1);
-        report(why);
-        failures.Failed(why);
-    };
+    const auto failed = [&](const Error& why, Duration) { report(why); };
     driver::Reconnect(context, pauseRule, failed, [&](Backoff& pauses) {
         return follow(context, [&] {
             pauses.Reset();
-            failures.Well();
             report({});
         });
     });
@@ -147,7 +140,8 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
     bool first = true;
     const auto onState = [&](const EntityState& state) {
         apply(state);
-        if (std::exchange(first, false)) heard();
+        const bool isDoor = state.Kind() == kind::Door && state.Door();
+        if (isDoor && std::exchange(first, false)) heard();
     };
     return client.Events(context, {.OnState = onState});
 }
@@ -195,7 +189,6 @@ void Device::showDoor(DoorState state) {
     if (state != DoorState::Stopped) {
         target.Report(state == DoorState::Open || state == DoorState::Opening ? open : closed);
     }
-    fault->SetValue(0);
 }
 
 void Device::showLock(const std::string& state) {

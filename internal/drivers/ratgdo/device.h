@@ -5,7 +5,6 @@
 
 #include "base/turns.h"
 #include "internal/driver/driver.h"
-#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/hold.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/ratgdo/account.h"
@@ -39,13 +38,11 @@ private:
     const Account account;
     const Client client;
     const Logf logf;
-    driver::FailureLog failures;  // only the loop uses it
 
     // The accessory has only the features that the board had when it was added.
     const hap::CharacteristicPtr current;
     driver::Hold target;
     const hap::CharacteristicPtr obstruction;
-    const hap::CharacteristicPtr fault;
     driver::Hold lightOn;
     const hap::CharacteristicPtr lockCur;
     driver::Hold lockTarget;

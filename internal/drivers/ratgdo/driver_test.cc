@@ -76,10 +76,12 @@ protected:
         home.Web.Answer("http://[::1]/", Reply(""));
         home.Web.Answer("http://[::1]/events", Reply(events));
         EXPECT_EQ(home.Start(), "ok");
-        EXPECT_TRUE(home.Log.Await("ratgdo Garage Door: "));
+        EXPECT_TRUE(kit::Eventually([&] { return !why().empty(); }));
         home.Web.TakeRequests();
         return kit::ValuesText(*home.Running.Accessories.at(0));
     }
+
+    std::string why() const { return home.Health->List().at(0).Err; }  // the last failure
 
     std::string write(uint64_t iid, const hap::Value& value) {
         auto said = kit::WriteCharacteristic(*home.Running.Accessories.at(0), iid, value);
@@ -161,9 +163,8 @@ TEST_F(Ratgdo, AnotherBoardAtTheAddressIsLeftAlone) {
     EXPECT_TRUE(after(door + mac("AA:BB:CC:00:11:22")).starts_with("33=0 34=0"));
     EXPECT_TRUE(after(door + mac("AA:BB:CC:00:11:33")).starts_with("33=1 34=1 35=false 37=1"));
     EXPECT_EQ(write(34, 0), "-70402");
-    EXPECT_EQ(home.Log.Text(),
-              "ratgdo Garage Door: another device answers at its address: aa:bb:cc:00:11:33, not "
-              "aa:bb:cc:00:11:22\n");
+    EXPECT_EQ(why(),
+              "another device answers at its address: aa:bb:cc:00:11:33, not aa:bb:cc:00:11:22");
 }
 
 TEST_F(Ratgdo, AddingAgainKeepsIDNameAndPassword) {

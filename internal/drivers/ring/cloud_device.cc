@@ -1,11 +1,9 @@
 #include "internal/drivers/ring/cloud_device.h"
 
-#include <atomic>
 #include <utility>
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/wish.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/parts.h"
@@ -41,8 +39,7 @@ public:
 
     // `label` begins the log line of a failure.
     polledSwitch(const Cloud& cloud, std::optional<int64_t> id, std::string label, Sending send)
-        : cloud(cloud),
-          held(cloud.Life.Time(), hap::On()),
+        : held(cloud.Life.Time(), hap::On()),
           wishes(
               held, cloud.Life, "ring call", callTimeout,
               [id, send = std::move(send)](const Context& context, const Value& on) {
@@ -53,7 +50,6 @@ public:
               }) {
         held.Char->OnWrite = [this, id](const Value& on) -> Result<void> {
             if (!id) return hap::Fail(hap::Status::InvalidValue);
-            TRY(this->cloud.Reachable());
             wishes.Set(on);
             return {};
         };
@@ -63,7 +59,6 @@ public:
     void Report(bool on) { held.Report(on); }
 
 private:
-    const Cloud& cloud;
     driver::Hold held;
     driver::HeldWish wishes;
 };
@@ -88,7 +83,7 @@ public:
         const auto* camera = recordOf(polled->Cameras, id);
         if (camera == nullptr) return false;
         power.Report(isLight ? camera->LightOn() : camera->SirenOn());
-        return polled->Online && !camera->Offline();
+        return !camera->Offline();
     }
 
 private:
@@ -108,9 +103,10 @@ public:
             if (played) return;
             cloud.Logf("ring chime {}: play {}: {}", chime.Name, sound, played.error());
         };
+        On->Update(false);  // after a restart nobody holds the button
         On->OnWrite = [this, &cloud, play](const Value& value) -> Result<void> {
-            if (value.TruthOr()) return cloud.Start([&] { release.Set(1s); }, play);
-            return cloud.Reachable();
+            if (!value.TruthOr()) return {};
+            return cloud.Start([&] { release.Set(1s); }, play);
         };
     }
 
@@ -143,7 +139,7 @@ public:
         const auto* record = recordOf(polled->Chimes, id);
         if (record == nullptr) return false;
         snooze.Report(record->Snoozed());
-        return polled->Online && !record->Offline();
+        return !record->Offline();
     }
 
 private:
@@ -177,11 +173,11 @@ public:
 
         const auto polled = cloud.Listing.Latest();
         const auto* record = recordOf(polled->Intercoms, item.Number());
-        if (record == nullptr) return polled->Online;
+        if (record == nullptr) return true;
         const int percent = record->BatteryLevel().value_or(100);
         level->SetValue(percent);
         low->SetValue(percent < minGoodBattery);
-        return polled->Online && !record->Offline();
+        return !record->Offline();
     }
 
     bool PressBell() override {
@@ -245,7 +241,6 @@ public:
     locationMode(hap::Builder& builder, const Item& item, const Cloud& cloud)
         : item(item), cloud(cloud) {
         target.Char->OnWrite = [this](const Value& wanted) -> Result<void> {
-            TRY(this->cloud.Reachable());
             wishes.Set(wanted);
             return {};
         };
@@ -253,20 +248,16 @@ public:
                            {hap::Name(item.Name), current.Char, target.Char});
     }
 
-    void Poll(const Context& context) override {
+    Result<void> Poll(const Context& context) override {
         current.Ask();
         target.Ask();
-        const auto told = GetLocationMode(context, cloud.Client, item.ID);
-        if (context.Ended()) return;
-        if (!told) return failures.Failed(told.error());
-
-        failures.Well();
-        isKnown = true;
-        current.Answer(stateOf(told->Mode));
-        target.Answer(stateOf(told->Mode));
+        TRY(const auto told, GetLocationMode(context, cloud.Client, item.ID));
+        current.Answer(stateOf(told.Mode));
+        target.Answer(stateOf(told.Mode));
+        return {};
     }
 
-    bool Update() override { return isKnown && cloud.Listing.Latest()->Online; }
+    bool Update() override { return true; }
 
 private:
     static int stateOf(std::string_view mode) {
@@ -293,11 +284,6 @@ private:
     const Cloud& cloud;
     driver::Hold current{cloud.Life.Time(), hap::SecurityCurrentState()};
     driver::Hold target{cloud.Life.Time(), hap::SecurityTargetState()};
-    std::atomic<bool> isKnown = false;
-
-    // For polls.
-    driver::FailureLog failures{cloud.Life.Time(), "ring " + item.Name, cloud.Logf};
-
     driver::HeldWish wishes{
         target,
         cloud.Life,
@@ -311,14 +297,8 @@ private:
 
 }  // namespace
 
-Result<void> Cloud::Reachable() const {
-    if (!Listing.Latest()->Online) return hap::Fail(hap::Status::Unreachable);
-    return {};
-}
-
 Result<void> Cloud::Start(const std::function<void()>& before,
                           std::function<void(const Context&)> call) const {
-    TRY(Reachable());
     const auto ready = std::make_shared<Signal>();
     if (!Calls.Start("ring call", [this, ready, call = std::move(call)] {
             (void)ready->Wait(Life);  // if Life has ended, the call fails anyway

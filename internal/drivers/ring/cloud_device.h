@@ -20,9 +20,8 @@ struct Cloud {
     const Context Life;  // of the calls
     Threads& Calls;      // joined before the devices go
 
-    Result<void> Reachable() const;  // fails with a HomeKit status while the cloud is down
-    // Calls `before`, and then `call` on its own thread with a timeout. If the cloud is down or no
-    // thread can be started, it calls neither and fails with a HomeKit status.
+    // Calls `before`, and then `call` on its own thread with a timeout. If no thread can be started,
+    // it calls neither and fails with a HomeKit status.
     Result<void> Start(const std::function<void()>& before,
                        std::function<void(const Context&)> call) const;
     MonoTime Now() const { return Life.Time().Now().Mono; }
@@ -33,8 +32,9 @@ class CloudDevice {
 public:
     virtual ~CloudDevice() = default;
 
-    virtual void Poll(const Context&) {}  // requests what the listing lacks
-    virtual bool Update() = 0;            // shows the latest state; false if unreachable
+    virtual Result<void> Poll(const Context&) { return {}; }  // requests what the listing lacks
+    // Shows the latest state. False if the cloud says that the device is away.
+    virtual bool Update() = 0;
     // Reports a ring to Home. False if the device has no bell.
     virtual bool PressBell() { return false; }
 };

@@ -116,7 +116,8 @@ void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
     const auto cameras = publishCameras(env, items, login, running);
     listenForPushes(env, saved, items, cameras, login, running);
 
-    auto& health = env.Health.Add("ring", "Ring " + saved.Email, accessories);
+    auto& health =
+        env.Health.Add("ring", "Ring " + saved.Email, accessories, health::Devices::Differ);
     health.Go([&](const Context& context) { login.Run(context, health.Reporter()); });
 }
 

@@ -157,7 +157,7 @@ TEST_F(Ring, ATokenIsSavedOnceTheFileIsReadableAgain) {
         EXPECT_EQ(Ask(*bridge), "ok");
         home.SetAccounts(whole);
         EXPECT_EQ(SharedClient(home.World, "me@x").value(), bridge) << "it has the latest token";
-        home.World.Shared.Of<driver::Unsaved>()->Flush(home.World);
+        (void)home.World.Shared.Of<driver::Unsaved>()->Flush(home.World);
         EXPECT_EQ(Saved().Refresh, LastToken());
     }
 }

@@ -1,6 +1,5 @@
 #include "internal/drivers/ring/hub_device.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -19,7 +18,7 @@ Result<std::unique_ptr<HubDevice>> HubDevice::New(const Item& item, Location& lo
     TRY(auto tied, AddHubServices(builder, item, location));
     std::unique_ptr<HubDevice> device(new HubDevice(item, location, std::move(tied), life, logf));
     TRY(device->accessory, builder.Build());
-    device->Update();
+    device->accessory->Await();
     return device;
 }
 
@@ -40,18 +39,18 @@ HubDevice::HubDevice(Item item, Location& location, std::vector<Binding> tied, c
 
 void HubDevice::Update() {
     const MutexLock lock(updating);
-    // A device without a fault characteristic, such as a light or a lock, becomes unreachable
-    // instead.
-    const bool showsFault = !std::ranges::all_of(bindings, &Binding::NeedsDocument);
-    accessory->SetReachable(showsFault || location.Reported(item.ID));
-
+    if (!location.Connected()) {
+        accessory->Lost();
+        return;
+    }
+    if (!location.Reported(item.ID)) return;
     const auto document = location.Device(item.ID);
     for (size_t i = 0; i < bindings.size(); i++) {
-        if (!document && bindings[i].NeedsDocument) continue;
-        const auto value = document ? bindings[i].Read(*document) : bindings[i].Read({});
+        const auto value = bindings[i].Read(*document);
         if (value.IsNothing()) continue;
         holds[i] ? holds[i]->Report(value) : bindings[i].Char->SetValue(value);
     }
+    accessory->Answered();
 }
 
 Result<void> HubDevice::write(size_t index, const hap::Value& value) {

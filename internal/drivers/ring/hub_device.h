@@ -18,7 +18,6 @@ struct Binding {
     std::function<hap::Value(const LocDevice&)> Read;
     // Returns when the hub has answered. Only if Home can write.
     std::function<Result<void>(const Context&, const hap::Value&)> Send;
-    bool NeedsDocument = true;  // if false, an empty document is read until the hub reports
 };
 
 // Adds the services for the item's kind. Their order determines their ids. The bindings' functions
@@ -36,7 +35,7 @@ public:
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
-    void Update();  // shows the location's latest document
+    void Update();  // shows the location's latest document, and whether the device is there
 
 private:
     HubDevice(Item item, Location& location, std::vector<Binding> tied, const Context& life,

@@ -28,14 +28,9 @@ struct plan {
         return characteristic;
     }
 
-    // Also shows a fault if the hub was never reached. Otherwise its doors would appear closed.
     CharacteristicPtr Fault() {
-        auto fault =
-            Bind(hap::StatusFault(), [&at = location, zid = item.ID](const LocDevice& device) {
-                return !at.Reported(zid) || device.Tamper == "tamper";
-            });
-        bindings.back().NeedsDocument = false;
-        return fault;
+        return Bind(hap::StatusFault(),
+                    [](const LocDevice& device) { return device.Tamper == "tamper"; });
     }
 
     void Main(hap::TypeCode type, std::vector<CharacteristicPtr> characteristics) {

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
+#include "homekit/hap/accessory.h"
 #include "internal/drivers/ring/cloud/api.h"
 
 namespace tarnwel::ring {
@@ -36,8 +37,8 @@ Result<void> Listing::Poll(const Context& context) {
         keep(devices->Chimes, wanted, next->Chimes);
         logHealth(cameras);
     }
-    misses.Count(devices.has_value());
-    next->Online = !misses.Fault();
+    missed = devices ? 0 : missed + 1;
+    next->Online = devices || (next->Online && missed < hap::MissedUntilAway);
 
     const MutexLock lock(mutex);
     latest = std::move(next);

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "base/log.h"
-#include "internal/driver/kit/poll.h"
 #include "internal/drivers/ring/cloud/client.h"
 #include "internal/drivers/ring/cloud/records.h"
 #include "internal/drivers/ring/item.h"
@@ -46,7 +45,7 @@ private:
     std::set<int64_t> wanted;
 
     // Only the polling thread uses these.
-    driver::Misses misses;
+    int missed = 0;  // polls in a row
     std::map<int64_t, std::string> loggedHealth;
 
     mutable Mutex mutex;

@@ -19,8 +19,7 @@ Login::Login(const Context& context, std::shared_ptr<ring::Client> signedIn,
     : life(context),
       client(std::move(signedIn)),
       listing(*client, items, logf),
-      cloud{*client, listing, logf, life, calls},
-      failures(life.Time(), "ring cameras", logf) {
+      cloud{*client, listing, logf, life, calls} {
     client->SetLife(life);
     for (const auto& item : items) {
         if (item.IsCamera()) {
@@ -45,8 +44,8 @@ Result<hap::AccessoryPtr> Login::add(const Item& item, hap::IDSource& ids) {
     if (!device) return addToHub(item, ids);
 
     TRY(auto accessory, builder.Build());
-    accessory->SetReachable(false);  // until the first poll
-    cloudDevices[item.Key()] = {std::move(device), accessory};
+    accessory->Await();
+    cloudDevices[item.Key()] = {std::move(device), accessory, item.Name};
     polls = true;
     return accessory;
 }
@@ -87,15 +86,10 @@ void Login::Run(const Context& context, const driver::Report& report) {
     }
     for (const auto& loop : sideLoops) workers.emplace_back(context, loop.name, loop.run);
 
-    // Shows the state again after the report, because `report` marks all accessories as reachable
-    // or all as unreachable.
-    const auto reported = [&](const Result<void>& outcome) {
-        report(outcome);
-        show();
-    };
     if (polls) {
-        driver::Poller(context.Time(), pollPeriod)
-            .Run(context, reported, [this](const Context& own) { return poll(own); });
+        driver::Poller(context.Time(), pollPeriod).Run(context, report, [this](const Context& own) {
+            return poll(own);
+        });
     } else {
         (void)Signal().Wait(context);
     }
@@ -104,22 +98,18 @@ void Login::Run(const Context& context, const driver::Report& report) {
 Result<void> Login::poll(const Context& context) {
     auto listed = listing.Poll(context);
     if (context.Ended()) return listed;
-    listed ? failures.Well() : failures.Failed(listed.error());
-    if (listed) {
-        for (const auto& [key, one] : cloudDevices) one.device->Poll(context);
+    for (const auto& [key, one] : cloudDevices) {
+        const auto polled = listed ? one.device->Poll(context) : listed;
+        if (context.Ended()) return listed;
+        if (!polled) {
+            const bool isAway = one.accessory->Missed();
+            if (isAway && listed) cloud.Logf("ring {}: {}", one.name, polled.error());
+        } else {
+            one.device->Update() ? one.accessory->Answered() : one.accessory->Lost();
+        }
     }
-    show();
     for (const auto& follower : followers) follower(*listing.Latest());
     return listed;
-}
-
-void Login::show() {
-    for (const auto& [key, one] : cloudDevices) {
-        one.accessory->SetReachable(one.device->Update());
-    }
-    for (const auto& [id, at] : sites) {
-        for (const auto& device : at.devices) device->Update();
-    }
 }
 
 }  // namespace tarnwel::ring

@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/ring/cloud_device.h"
 #include "internal/drivers/ring/hub_device.h"
@@ -50,6 +49,7 @@ private:
     struct cloudAccessory {
         std::unique_ptr<CloudDevice> device;
         hap::AccessoryPtr accessory;
+        std::string name;
     };
     struct sideLoop {
         std::string name;
@@ -59,7 +59,6 @@ private:
     Result<hap::AccessoryPtr> add(const Item& item, hap::IDSource& ids);
     Result<hap::AccessoryPtr> addToHub(const Item& item, hap::IDSource& ids);
     Result<void> poll(const Context& context);
-    void show();
 
     Scope life;
     const std::shared_ptr<ring::Client> client;
@@ -73,8 +72,7 @@ private:
     std::vector<hap::AccessoryPtr> accessories;
     std::vector<std::function<void(const Polled&)>> followers;
     std::vector<sideLoop> sideLoops;
-    bool polls = false;           // some item needs polls
-    driver::FailureLog failures;  // of the polls
+    bool polls = false;  // some item needs polls
 };
 
 }  // namespace tarnwel::ring

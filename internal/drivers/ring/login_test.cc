@@ -35,6 +35,13 @@ struct rig {
         Start();
         hub.Accept();
         hub.Next();
+        List("");
+    }
+    // The hub's list: the device with these fields, or nothing.
+    void List(const std::string& fields) {
+        const auto device = R"({"general":{"v2":{"zid":"7"}},"device":{"v1":{)" + fields + "}}}";
+        hub.Tell(R"({"msg":{"msg":"DeviceInfoDocGetList","src":"hub","body":[)" +
+                 (fields.empty() ? "" : device) + "]}}");
     }
     // The values after the hub has reported these fields.
     std::string Tell(const std::string& fields) {
@@ -278,42 +285,43 @@ TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
     EXPECT_EQ(at.Values(), "18=0 19=0 20=0 21=0");
 
     at.hub.HangUp();
-    EXPECT_TRUE(at.Becomes("18=0 19=0 20=0 21=1"));
+    EXPECT_TRUE(at.Becomes("unreachable 18=0 19=0 20=0 21=1"));
     EXPECT_EQ(at.Write(18, 1), "-70402");
 }
 
-// The cloud's socket opens even if the devices' hub has no power or only another hub answers.
-TEST(HubDevices, AreReachableOnceTheirHubHasReportedThemOnThisSocket) {
-    const struct {
-        const char* kind;
-        uint64_t iid;  // to write
-        const char* away;
-        const char* there;
-    } cases[] = {
-        {"security-panel", 19, "18=3 19=3 20=1", "18=3 19=3 20=0"},
-        {"lock", 19, "unreachable 18=3 19=0 33=0 34=2 35=0", "18=3 19=0 33=0 34=2 35=0"},
-        {"switch", 18, "unreachable 18=false", "18=false"},
-    };
-    for (const auto& c : cases) {
-        rig at({c.kind});
-        EXPECT_EQ(at.Values(), c.away);
-        at.Connect();
-        for (const bool again : {false, true}) {
-            at.hub.Tell(Hub::Update("8", R"("on":true)"));
-            EXPECT_EQ(at.Values(), c.away) << again;
-            EXPECT_EQ(at.Write(c.iid, 1), "-70402") << again;
-            at.Tell("");
-            EXPECT_EQ(at.Values(), c.there) << again;
-            if (again) break;
-
-            at.hub.HangUp();
-            EXPECT_TRUE(at.Becomes(c.away));
-            at.clock.AwaitTimer(5s);
-            at.clock.Advance(5s);
+// The cloud's socket opens even if the devices' hub has no power or only another hub answers. A hub
+// that is back may tell of a battery first, which says nothing about the door.
+TEST(HubDevices, AreThereOnceTheirHubHasListedThemOnThisSocket) {
+    for (const auto* kind : {"security-panel", "lock", "switch"}) {
+        rig at({kind});
+        EXPECT_EQ(at.Accessory().Presence(), hap::Presence::Unheard);
+        at.Start();
+        for (const auto before : {hap::Presence::Unheard, hap::Presence::Away}) {
             at.hub.Accept();
             at.hub.Next();
+            for (const auto* zid : {"8", "7"}) {
+                at.hub.Tell(Hub::Update(zid, R"("batteryLevel":90)"));
+                EXPECT_EQ(at.Accessory().Presence(), before) << kind << zid;
+            }
+            at.List(R"("deviceType":"security-panel")");
+            EXPECT_EQ(at.Accessory().Presence(), hap::Presence::There) << kind;
+            if (before == hap::Presence::Away) break;
+
+            at.hub.HangUp();
+            EXPECT_TRUE(kit::Eventually([&] { return !at.Accessory().Reachable(); })) << kind;
+            at.clock.AwaitTimer(5s);
+            at.clock.Advance(5s);
         }
     }
+}
+
+TEST(HubDevices, TheProgramsStopSaysNothingAboutThem) {
+    rig at({"contact"});
+    at.Connect();
+    at.Tell(R"("faulted":true)");
+    kit::Events events(at.Accessory());
+    at.runner.reset();
+    EXPECT_EQ(events.Take(), "");
 }
 
 TEST(HubDevices, AJammedLockKeepsItsTarget) {
@@ -398,15 +406,15 @@ TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
     };
     rig at({kind::Siren});
     at.Poll(down);
-    EXPECT_EQ(at.Write(18, true), "-70402");
-    EXPECT_EQ(at.log.Take(), "ring cameras: ring: HTTP 503\n");
+    EXPECT_EQ(at.Write(18, true), "ok") << "one lost answer is no reason not to try";
+    ASSERT_TRUE(at.log.Await("ring camera 7: siren: ring: HTTP 404"));
+    at.log.Take();
 
     at.Poll(loud(-50, "good"));
     at.Poll(loud(-55, "good"));
     at.Poll(loud(-80, "poor"));
     EXPECT_EQ(at.log.Take(),
               "ring camera Yard (7): signal -50 dBm (good)\n"
-              "ring cameras: answering again\n"
               "ring camera Yard (7): signal -80 dBm (poor)\n");
     at.Poll(down);
     EXPECT_EQ(at.Poll(down), "18=true");
@@ -435,7 +443,7 @@ TEST(CloudDevices, Chime) {
     const auto post = "POST " + fake::API + "/clients_api/chimes/7/";
     rig at({kind::Chime});
     EXPECT_EQ(layout(at.Accessory()), "49: 23 25 | 49: 23 25 | 49: 23 25");
-    EXPECT_EQ(at.Write(34, false), "-70402");
+    EXPECT_EQ(at.Write(34, false), "ok");
     at.web.Answer(fake::API, Reply(""));
     EXPECT_EQ(at.Poll(Reply(R"({"chimes":[{"id":7,"do_not_disturb":{"seconds_left":0.5}}]})")),
               "18=true 34=false 50=false");
@@ -496,7 +504,8 @@ TEST(CloudDevices, AnOlderModeDoesNotUndoAWrite) {
     const auto nothing = Reply(R"({"doorbots":[]})");
     rig at({kind::Mode});
     at.web.Answer(address, Reply("{}"));
-    EXPECT_EQ(at.Poll(nothing), "unreachable 18=3 19=3");
+    EXPECT_EQ(at.Poll(nothing), "18=3 19=3");
+    EXPECT_EQ(at.Accessory().Presence(), hap::Presence::Unheard);
     at.web.Answer(address, Reply(R"({"mode":"home"})"));
     EXPECT_EQ(at.Poll(nothing), "18=0 19=0");
 

@@ -27,6 +27,7 @@ Result<driver::Running> start(const driver::Env& env) {
         TRY(const auto accessory, device.Build(env.IDs));
         running.Accessories.push_back(accessory);
         auto& health = env.Health.Add("samsungtv", account->Label(), {accessory});
+        accessory->Answered();  // a TV that is off is silent, and there all the same
         device.Report = health.Reporter();
         health.Go([&](const Context& context) { device.Run(context); });
     }

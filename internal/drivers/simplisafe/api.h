@@ -24,9 +24,9 @@ enum class SensorType : int32_t {  // NOLINT(performance-enum-size): any number 
 };
 
 struct SensorStatus {
-    bool Triggered = false;  // open, wet, sounding
-    bool SmokeTriggered = false;
-    bool COTriggered = false;
+    std::optional<bool> Triggered;  // open, wet, sounding
+    std::optional<bool> SmokeTriggered;
+    std::optional<bool> COTriggered;
     bool Malfunction = false;
     std::optional<double> Fahrenheit;
     std::optional<int> LockState;

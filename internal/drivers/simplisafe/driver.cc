@@ -54,7 +54,7 @@ Result<void> startSystem(const Env& env, Running& running, System& system) {
         if (!camera.Hidden && !camera.UUID.empty()) startCamera(env, running, system, camera);
     }
     auto& health = env.Health.Add("simplisafe", system.Saved.Label() + " " + system.Saved.Serial,
-                                  {accessories.front()});
+                                  accessories, health::Devices::Differ);
     health.Go([&](const Context& context) { system.Run(context, health.Reporter()); });
     return {};
 }

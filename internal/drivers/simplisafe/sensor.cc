@@ -24,6 +24,12 @@ int lockState(Status status) {
     return lock::Unknown;
 }
 
+// A reading that the answer lacks says nothing.
+hap::Value either(std::optional<bool> one, std::optional<bool> other = {}) {
+    if (!one && !other) return {};
+    return int{one.value_or(false) || other.value_or(false)};
+}
+
 template <const auto& Maker>
 hap::CharacteristicPtr make() {
     return Maker();
@@ -45,19 +51,18 @@ constexpr kind kinds[] = {
     {SensorType::NewerMotion, "Motion Sensor", "Motion sensor", service::MotionSensor,
      make<hap::MotionDetected>, nullptr},
     {SensorType::Entry, "Entry Sensor", "Door or window sensor", service::ContactSensor,
-     make<hap::ContactState>, [](Status s) { return hap::Value(int{s.Triggered}); }},
+     make<hap::ContactState>, [](Status s) { return either(s.Triggered); }},
     {SensorType::GlassBreak, "Glass Break Sensor", "Glass-break sensor", service::MotionSensor,
-     make<hap::MotionDetected>, [](Status s) { return hap::Value(s.Triggered); }},
+     make<hap::MotionDetected>, [](Status s) { return either(s.Triggered); }},
     {SensorType::CO, "CO Detector", "Carbon monoxide alarm", service::CarbonMonoxideSensor,
-     make<hap::CODetected>, [](Status s) { return hap::Value(int{s.Triggered || s.COTriggered}); }},
+     make<hap::CODetected>, [](Status s) { return either(s.Triggered, s.COTriggered); }},
     {SensorType::Smoke, "Smoke Detector", "Smoke alarm", service::SmokeSensor,
-     make<hap::SmokeDetected>,
-     [](Status s) { return hap::Value(int{s.Triggered || s.SmokeTriggered}); }},
+     make<hap::SmokeDetected>, [](Status s) { return either(s.Triggered, s.SmokeTriggered); }},
     {SensorType::SmokeAndCO, "Smoke and CO Detector", "Smoke and carbon monoxide alarm",
      service::SmokeSensor, make<hap::SmokeDetected>,
-     [](Status s) { return hap::Value(int{s.SmokeTriggered}); }},
+     [](Status s) { return either(s.SmokeTriggered); }},
     {SensorType::Water, "Water Sensor", "Leak sensor", service::LeakSensor, make<hap::LeakDetected>,
-     [](Status s) { return hap::Value(int{s.Triggered}); }},
+     [](Status s) { return either(s.Triggered); }},
     {SensorType::Temperature, "Temperature Sensor", "Temperature sensor",
      service::TemperatureSensor, make<hap::CurrentTemperature>, celsius},
     {SensorType::Lock, "Smart Lock", "Lock", service::LockMechanism, make<hap::LockCurrentState>,
@@ -97,7 +102,7 @@ Sensor::Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock)
 
 void Sensor::Join(hap::AccessoryPtr built) {
     accessory = std::move(built);
-    SetFault(true);
+    accessory->Await();
 }
 
 void Sensor::Ask() {
@@ -105,9 +110,8 @@ void Sensor::Ask() {
     if (lockTarget) lockTarget->Ask();
 }
 
-void Sensor::Show(const SensorInfo& info, bool systemFaulted) {
+void Sensor::Show(const SensorInfo& info) {
     const auto& status = info.Status;
-    const bool broken = status.Malfunction && !lockTarget;  // a faulty lock may still work
     setOnAll(hap::characteristic::StatusLowBattery, info.Flags.LowBattery || status.LockLowBattery);
     if (IsPolled(type)) {
         const auto value = kindOf(type).value(status);
@@ -116,14 +120,10 @@ void Sensor::Show(const SensorInfo& info, bool systemFaulted) {
         } else if (!value.IsNothing()) {
             reading.Answer(value);
         }
-        if (coReading) coReading->SetValue(int{status.COTriggered});
+        if (coReading && status.COTriggered) coReading->SetValue(int{*status.COTriggered});
     }
-    SetFault(systemFaulted || info.Flags.Offline || broken);
-}
-
-void Sensor::SetFault(bool fault) const {
-    setOnAll(hap::characteristic::StatusFault, fault);
-    if (lockTarget) accessory->SetReachable(!fault);
+    setOnAll(hap::characteristic::StatusFault, status.Malfunction);
+    info.Flags.Offline ? accessory->Lost() : accessory->Answered();
 }
 
 void Sensor::setOnAll(hap::TypeCode flag, bool value) const {

@@ -34,13 +34,10 @@ public:
     // Adds its services. `clock` must outlive it.
     Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock);
 
-    // Call it when the accessory is built. HomeKit locks have no fault characteristic, so a lock is
-    // unreachable until its first poll.
-    void Join(hap::AccessoryPtr built);
+    void Join(hap::AccessoryPtr built);  // call it when the accessory is built
 
     void Ask();  // call before the request that Show answers
-    void Show(const SensorInfo& info, bool systemFaulted);
-    void SetFault(bool fault) const;
+    void Show(const SensorInfo& info);
 
     // For events. Other kinds of sensors ignore them; ShowMotion then returns false.
     bool ShowMotion();

@@ -112,7 +112,6 @@ System::System(const Context& context, Client& client, SavedSystem saved, Contro
       life(context),
       control(control),
       logf(std::move(logf)),
-      failures(life.Time(), "simplisafe " + OneLine(Saved.Serial), this->logf),
       pollsSensors(std::ranges::any_of(Saved.Sensors, needsPolls)),
       poller(context.Time(), pollsSensors ? periodWithSensors : periodWithout, settleTime),
       alarm(
@@ -130,10 +129,10 @@ Result<std::vector<hap::AccessoryPtr>> System::Build(hap::IDSource& ids) {
     onWrite(*target.Char, [this](int64_t state) { return setAlarm(state); });
     hap::Builder builder(ids, Saved.Key(), InfoOf(Saved.Label(), AlarmModel, Saved.Serial));
     builder.AddPrimary("alarm", hap::service::SecuritySystem,
-                       {hap::Name(Saved.Label()), current.Char, target.Char, fault});
+                       {hap::Name(Saved.Label()), current.Char, target.Char, hap::StatusFault()});
     TRY(auto base, builder.Build());
-
-    std::vector accessories{std::move(base)};
+    base->Await();
+    accessories.push_back(std::move(base));
     for (const auto& saved : Saved.Sensors) {
         if (!isShown(saved) || sensors.contains(saved.Serial)) continue;
         TRY(auto accessory, buildSensor(ids, saved));
@@ -204,7 +203,7 @@ Result<void> System::setLock(const std::string& serial, driver::HeldWish& bolt, 
 
 Result<void> System::admit(bool lowersGuard, const std::string& what) {
     const bool wasHeard = !AlarmState().empty();
-    if (!wasHeard || faulted() || Limited()) return Fail(hap::Status::Unreachable);
+    if (!wasHeard || Limited()) return Fail(hap::Status::Unreachable);
     if (!lowersGuard || control != Control::ArmOnly) return {};
 
     log(Format("Home asked to {}; arm-only, so not sent", what));
@@ -244,14 +243,20 @@ void System::Poll(const Context& context, const driver::Report& report) {
     Result<void> outcome;
     if (!list) outcome = list.error();
     if (!base) outcome = base.error();
-    note(outcome);
+    if (!outcome) NoteFailure(outcome.error());
 
-    if (base) showBase(*base);
-    if (outcome && pollsSensors) {
-        showSensors(*list);
-    } else if (outcome || faulted()) {
-        showFaults(faulted());
+    auto alarmIs = &hap::Accessory::Missed;
+    if (base) {
+        showBase(*base);
+        alarmIs = base->IsOffline ? &hap::Accessory::Lost : &hap::Accessory::Answered;
     }
+    const auto sensorsAre = list ? alarmIs : &hap::Accessory::Missed;
+    const bool isListed = outcome && pollsSensors && !base->IsOffline;
+    for (const auto& accessory : accessories) {
+        const bool isAlarm = accessory == accessories.front();
+        if (isAlarm || !isListed) (*accessory.*(isAlarm ? alarmIs : sensorsAre))();
+    }
+    if (isListed) showSensors(*list);
     report(outcome);
 }
 
@@ -261,27 +266,14 @@ void System::ask() {
     for (const auto& [serial, sensor] : sensors) sensor->Ask();
 }
 
-void System::note(const Result<void>& outcome) {
-    if (outcome) {
-        failures.Well();
-    } else {
-        failures.Failed(outcome.error());
-        NoteFailure(outcome.error());
-    }
-    const MutexLock lock(mutex);
-    misses.Count(outcome.has_value());
-}
-
 void System::showBase(const Base& base) {
     auto change = changeOfState(base.AlarmState);
     if (base.IsAlarming) change.current = triggered;
     apply(change, current, target, &driver::Hold::Answer);
     {
         const MutexLock lock(mutex);
-        offline = base.IsOffline;
         alarmState = base.AlarmState;
     }
-    fault->SetValue(int{faulted()});
     if (!base.Cameras) return;
     for (const auto& info : *base.Cameras) {
         const auto camera = cameras.find(info.UUID);
@@ -290,15 +282,9 @@ void System::showBase(const Base& base) {
 }
 
 void System::showSensors(const std::vector<SensorInfo>& list) const {
-    const bool systemFaulted = faulted();
     for (const auto& info : list) {
-        if (auto* sensor = find(info.Serial)) sensor->Show(info, systemFaulted);
+        if (auto* sensor = find(info.Serial)) sensor->Show(info);
     }
-}
-
-void System::showFaults(bool faulty) const {
-    fault->SetValue(int{faulty});
-    for (const auto& [serial, sensor] : sensors) sensor->SetFault(faulty);
 }
 
 // Events.
@@ -307,11 +293,8 @@ void System::OnEvent(const Event& event) {
     if (event.SID != 0 && event.SID != Saved.SID) return;
     if (takeCameraEvent(event)) return;
     if (event.CID == cid::baseOffline) {
-        {
-            const MutexLock lock(mutex);
-            offline = true;
-        }
-        return fault->SetValue(1);
+        accessories.front()->Lost();
+        return;
     }
     if (auto* sensor = find(event.SensorSerial)) {
         if (event.CID == cid::motion && sensor->ShowMotion()) return;
@@ -355,11 +338,6 @@ void System::NoteFailure(const Error& error) {
     if (!RateLimited(error)) return;
     const MutexLock lock(mutex);
     limitedUntil = life.Time().Now().Mono + rateLimitPause;
-}
-
-bool System::faulted() const {
-    const MutexLock lock(mutex);
-    return misses.Down() || offline;
 }
 
 Sensor* System::find(const std::string& serial) const {

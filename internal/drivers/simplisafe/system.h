@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/driver/kit/wish.h"
 #include "internal/drivers/simplisafe/events.h"
@@ -66,33 +65,27 @@ private:
     Result<void> followUp(const Result<void>& sent);
 
     void ask();  // before the requests of a poll
-    void note(const Result<void>& outcome);
     void showBase(const Base& base);
     void showSensors(const std::vector<SensorInfo>& list) const;
-    void showFaults(bool faulty) const;
     bool takeCameraEvent(const Event& event) const;
     CameraWatcher* cameraOf(const Event& event) const;
     Sensor* find(const std::string& serial) const;
-    bool faulted() const;
     void log(const std::string& line) const;
 
     Scope life;
     const Control control;
     const Logf logf;
-    driver::FailureLog failures;  // of polls
     const bool pollsSensors;
 
     driver::Hold current{
         life.Time(), hap::SecurityCurrentState(), {}, AnswersLag};  // never written
     driver::Hold target{life.Time(), hap::SecurityTargetState(), driver::Hold::CloudPatience,
                         AnswersLag};
-    const hap::CharacteristicPtr fault = hap::StatusFault();
+    std::vector<hap::AccessoryPtr> accessories;              // the alarm is the first
     std::map<std::string, std::unique_ptr<Sensor>> sensors;  // by serial number
     std::map<std::string, CameraWatcher*> cameras;           // by UUID
 
     mutable Mutex mutex;
-    driver::Misses misses GUARDED_BY(mutex);
-    bool offline GUARDED_BY(mutex) = false;
     MonoTime limitedUntil GUARDED_BY(mutex);
     std::string alarmState GUARDED_BY(mutex);
 

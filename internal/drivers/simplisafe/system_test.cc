@@ -83,7 +83,7 @@ TEST_F(Alarm, Events) {
         {{9703, 5, "s"}, "18=0 19=0 20=0 | 18=2 19=1"},
         {{1409, 5, "s"}, "18=0 19=0 20=0 | 18=2 19=1"},
         {{9700, 5, "s"}, "18=0 19=0 20=0 | 18=0 19=0"},
-        {{1350, 5}, "18=0 19=0 20=1 | 18=0 19=0"},
+        {{1350, 5}, "unreachable 18=0 19=0 20=1 | 18=0 19=0"},
     };
     for (const auto& [event, want] : steps) {
         system->OnEvent(event);
@@ -101,9 +101,10 @@ TEST_F(Alarm, Readings) {
     } cases[] = {
         {Entry, {R"({"triggered":true},"flags":{"lowBattery":true})"}, "18=1 19=0 20=1"},
         {GlassBreak, {R"({"triggered":true,"malfunction":true})"}, "18=true 19=1 20=0"},
-        {Water, {R"({"triggered":true},"flags":{"offline":true})"}, "18=1 19=1 20=0"},
+        {Water, {R"({"triggered":true},"flags":{"offline":true})"}, "unreachable 18=1 19=1 20=0"},
+        {Water, {R"({"triggered":true})", "{}"}, "18=1 19=0 20=0"},
         {CO, {R"({"coTriggered":true})"}, "18=1 19=0 20=0"},
-        {Smoke, {R"({"smokeTriggered":true})"}, "18=1 19=0 20=0"},
+        {Smoke, {R"({"smokeTriggered":true})", R"({"lockState":0})"}, "18=1 19=0 20=0"},
         {SmokeAndCO,
          {R"({"triggered":true,"coTriggered":true,"malfunction":true})"},
          "18=0 19=1 20=0 34=1 35=1 36=0"},
@@ -142,17 +143,14 @@ TEST_F(Alarm, TheThirdFailureIsAFaultUntilAPollSucceeds) {
     for (const auto type : {SensorType::GlassBreak, SensorType::Motion}) {
         build(type);
         poll();
-        log.Take();
         web->Answer(apiUrl + "subscriptions/5/", kit::Reply("", 502));
         std::string story;
         for (int i = 0; i < 4; i++) {
             poll();
-            story +=
-                Format("{}{} ", log.Lines().size(), sensor().ends_with("19=1 20=0") ? "!" : "");
+            story += sensor().ends_with("19=1 20=0") ? "!" : "-";
         }
-        EXPECT_EQ(story, "1 1 1! 1! ");
-        EXPECT_EQ(log.Text(), "simplisafe B1: simplisafe: subscription: HTTP 502\n");
-        EXPECT_EQ(alarm() + " " + write(0, 1), "18=3 19=3 20=1 -70402");
+        EXPECT_EQ(story, "--!!");
+        EXPECT_EQ(alarm() + " " + write(0, 1), "unreachable 18=3 19=3 20=1 -70402");
 
         baseIs(R"("alarmState":"OFF")");
         poll();

@@ -63,10 +63,11 @@ Result<std::unique_ptr<Device>> Device::New(Common& common, const Player& player
                           .Serial = player.ID,
                           .Firmware = firmware(player.Firmware)});
     builder.AddPrimary("play", hap::service::Switch,
-                       {hap::Name(name), device->playing, device->fault});
+                       {hap::Name(name), device->playing, hap::StatusFault()});
     builder.Add("volume", hap::service::Lightbulb,
                 {hap::Name(name + " Volume"), device->audible, device->volume});
     TRY(device->accessory, builder.Build());
+    device->accessory->Await();
     return device;
 }
 
@@ -74,7 +75,6 @@ Device::Device(Common& household, Player saved)
     : common(household),
       player(std::move(saved)),
       playing(hap::On()),
-      fault(hap::StatusFault()),
       audible(hap::On()),
       volume(hap::Brightness()) {
     playing->OnWrite = [this](const hap::Value& value) {
@@ -117,11 +117,7 @@ Result<void> Device::Poll(const Context& context) {
     const auto outcome = read(Scope(context, RequestTimeout));
     if (context.Ended()) return context.Cause();  // says nothing about the player
 
-    const auto change = misses.Count(outcome.has_value());
-    ShowReachability();
-    if (change == driver::Misses::Change::Down) {
-        common.Logf("sonos {}: {}", player.Room, outcome.error());
-    }
+    outcome ? accessory->Answered() : accessory->Missed();
     if (!outcome) return Wrap("sonos " + player.Room, outcome.error());
     return {};
 }
@@ -144,11 +140,6 @@ Result<void> Device::read(const Context& context) {
     return {};
 }
 
-void Device::ShowReachability() {
-    fault->SetValue(misses.Fault() ? 1 : 0);
-    accessory->SetReachable(!misses.Down());
-}
-
 Household::Household(const driver::Env& env, const Account& account)
     : common(env, account), informant(account.Host) {
     for (const auto& player : account.Players) {
@@ -168,14 +159,9 @@ std::vector<hap::AccessoryPtr> Household::Accessories() const {
 }
 
 void Household::Run(const Context& context, const driver::Report& report) {
-    // The report marks all rooms alike, but an unplugged speaker must not make the others
-    // unreachable.
-    const auto reportAndCorrect = [&](const Result<void>& outcome) {
-        report(outcome);
-        for (const auto& device : devices) device->ShowReachability();
-    };
-    driver::Poller(context.Time(), pollPeriod)
-        .Run(context, reportAndCorrect, [this](const Context& life) { return poll(life); });
+    driver::Poller(context.Time(), pollPeriod).Run(context, report, [this](const Context& life) {
+        return poll(life);
+    });
 }
 
 // Polls the rooms in parallel, since a silent one takes 5 s.

@@ -56,7 +56,6 @@ public:
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
     Result<void> Poll(const Context& context);
-    void ShowReachability();  // according to its own missed polls
 
 private:
     using request = std::function<Result<void>(const Context&, const Client&)>;
@@ -69,12 +68,10 @@ private:
     const Player player;
 
     const hap::CharacteristicPtr playing;
-    const hap::CharacteristicPtr fault;
     const hap::CharacteristicPtr audible;
     const hap::CharacteristicPtr volume;
     hap::AccessoryPtr accessory;
 
-    driver::Misses misses;
     Turns writing;
     std::atomic<uint64_t> writesBegun = 0;
     std::atomic<uint64_t> writesEnded = 0;

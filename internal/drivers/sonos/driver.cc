@@ -19,7 +19,8 @@ Result<driver::Running> start(const driver::Env& env) {
 
         auto& household = running.Devices.Make<Household>(env, account);
         const auto accessories = household.Accessories();
-        driver::Launch(env, running, "sonos", account.Label(), accessories, household);
+        driver::Launch(env, running, "sonos", account.Label(), accessories, household,
+                       health::Devices::Differ);  // one speaker may be unplugged
     }
     return running;
 }

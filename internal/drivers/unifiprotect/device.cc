@@ -19,10 +19,7 @@ std::string firmware(const std::string& text) {
 }  // namespace
 
 HomeCamera::HomeCamera(Device device)
-    : device(std::move(device)),
-      motion(hap::MotionDetected()),
-      active(hap::StatusActive()),
-      fault(hap::StatusFault()) {}
+    : device(std::move(device)), motion(hap::MotionDetected()), active(hap::StatusActive()) {}
 
 Result<hap::AccessoryPtr> HomeCamera::Build(hap::IDSource& ids) {
     const auto name = device.Name.empty() ? "Protect camera" : device.Name;
@@ -32,19 +29,23 @@ Result<hap::AccessoryPtr> HomeCamera::Build(hap::IDSource& ids) {
                           .Model = device.Model.empty() ? "UniFi Protect" : device.Model,
                           .Serial = device.Mac.empty() ? device.ID : device.Mac,
                           .Firmware = firmware(device.Firmware)});
-    builder.Add("motion", hap::service::MotionSensor, {motion, active, fault, hap::Name(name)})
+    builder
+        .Add("motion", hap::service::MotionSensor,
+             {motion, active, hap::StatusFault(), hap::Name(name)})
         ->Primary = !device.Doorbell;
     if (device.Doorbell) {
         bell = builder.AddPrimary("doorbell", hap::service::Doorbell, {hap::SwitchEvent()});
     }
-    return builder.Build();
+    TRY(accessory, builder.Build());
+    accessory->Await();
+    return accessory;
 }
 
 void HomeCamera::Follow(const Bootstrap& bootstrap) {
     const auto& all = bootstrap.Cameras;
     const auto now = std::ranges::find(all.rbegin(), all.rend(), device.ID, &Camera::ID);
     const bool well = now != all.rend() && now->IsConnected;
-    fault->SetValue(well ? 0 : 1);
+    well ? accessory->Answered() : accessory->Lost();
     active->SetValue(well);
     if (now == all.rend()) return;
 
@@ -54,13 +55,10 @@ void HomeCamera::Follow(const Bootstrap& bootstrap) {
     last = *now;
 }
 
-void HomeCamera::ShowFault() { fault->SetValue(1); }
-
-Console::Console(const driver::World& world, const Account& account, Clock& clock)
+Console::Console(const driver::World& world, const Account& account)
     : client(world, account,
              [world, address = account.Address] { return SavedAccess(world, address); }),
-      cameras(account.Cameras.begin(), account.Cameras.end()),
-      failures(clock, "unifiprotect " + account.Address, world.Logf) {}
+      cameras(account.Cameras.begin(), account.Cameras.end()) {}
 
 Result<std::vector<hap::AccessoryPtr>> Console::Build(hap::IDSource& ids) {
     std::vector<hap::AccessoryPtr> accessories;
@@ -81,13 +79,10 @@ Result<void> Console::poll(const Context& context) {
     const auto bootstrap = client.Bootstrap(context);
     if (context.Ended()) return context.Cause();
 
-    misses.Count(bootstrap.has_value());
     if (!bootstrap) {
-        if (misses.Fault()) std::ranges::for_each(cameras, &HomeCamera::ShowFault);
-        if (misses.Fault() || Is(bootstrap.error(), ErrRefused)) failures.Failed(bootstrap.error());
+        std::ranges::for_each(cameras, &HomeCamera::Missed);
         return bootstrap.error();
     }
-    failures.Well();
     const auto now = context.Time().Now().Mono;
     if (now - std::exchange(heard, now) > maxSilence) {
         std::ranges::for_each(cameras, &HomeCamera::Forget);

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "internal/driver/driver.h"
-#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/unifiprotect/account.h"
 
@@ -18,22 +17,22 @@ public:
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
     void Follow(const Bootstrap& bootstrap);
-    void Forget() { last.reset(); }  // events before the next poll are ignored
-    void ShowFault();                // when the console doesn't answer
+    void Forget() { last.reset(); }         // events before the next poll are ignored
+    void Missed() { accessory->Missed(); }  // the console didn't answer
 
 private:
     Device device;
     hap::CharacteristicPtr motion;
     hap::CharacteristicPtr active;
-    hap::CharacteristicPtr fault;
     hap::ServicePtr bell;
+    hap::AccessoryPtr accessory;
     std::optional<Camera> last;  // from the latest poll that had it
 };
 
 // The cameras of one console, and the loop that polls them. Only that loop calls them.
 class Console {
 public:
-    Console(const driver::World& world, const Account& account, Clock& clock);
+    Console(const driver::World& world, const Account& account);
 
     Result<std::vector<hap::AccessoryPtr>> Build(hap::IDSource& ids);
     void Run(const Context& context, const driver::Report& report);  // until the context ends
@@ -43,8 +42,6 @@ private:
 
     Client client;
     std::vector<HomeCamera> cameras;
-    driver::FailureLog failures;
-    driver::Misses misses;
     MonoTime heard;
 };
 

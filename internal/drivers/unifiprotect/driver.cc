@@ -15,10 +15,11 @@ Result<driver::Running> start(const driver::Env& env) {
     for (const auto& account : OnePerCamera(saved)) {
         if (account.Cameras.empty()) continue;
 
-        auto& console = running.Devices.Make<Console>(env, account, env.Ctx.Time());
+        auto& console = running.Devices.Make<Console>(env, account);
         TRY(const auto accessories, console.Build(env.IDs));
         driver::Launch(env, running, "unifiprotect", "UniFi Protect " + account.Label(),
-                       accessories, console);
+                       accessories, console,
+                       health::Devices::Differ);  // the console knows which cameras are there
     }
     return running;
 }

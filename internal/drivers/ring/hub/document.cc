@@ -107,7 +107,12 @@ Result<bool> Documents::Handle(const json::Value& frame) {
     for (const auto& element : body.Items()) {
         if (store(element, hub, isList)) stored++;
     }
-    if (isList && body.Is() == json::Kind::List) lists[hub] = stored == body.Items().size();
+    if (isList && body.Is() == json::Kind::List) {
+        lists[hub] = stored == body.Items().size();
+        withoutList.erase(hub);
+    } else if (stored > 0 && !hub.empty() && !lists.contains(hub)) {
+        withoutList.insert(hub);
+    }
     return stored > 0;
 }
 
@@ -125,13 +130,15 @@ bool Documents::store(const json::Value& element, const std::string& hub, bool i
     auto device = std::make_shared<LocDevice>();
     (void)json::Read(fields, *device);  // a field of the wrong type stays empty
     device->Hub = hub.empty() && !isNew ? before->second.decoded->Hub : hub;
-    byZID[zid] = {std::move(fields), std::move(device)};
+    const bool isFresh = isWhole || (isNew ? lists.contains(hub) : before->second.isFresh);
+    byZID[zid] = {std::move(fields), std::move(device), isFresh};
     return true;
 }
 
 void Documents::Age() {
     for (auto& [zid, kept] : byZID) kept.isFresh = false;
     lists.clear();
+    withoutList.clear();
 }
 
 bool Documents::IsFresh(const std::string& zid) const {

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -76,8 +77,10 @@ public:
     // Returns whether the message stored a document. After a failure, close the socket.
     Result<bool> Handle(const json::Value& frame);
 
-    // Marks all documents as old until their hub reports them again.
+    // Marks all documents as old until their hub lists them again: an update gives only some fields.
     void Age();
+    // Hubs that have reported devices on this socket, but not their list yet.
+    const std::set<std::string>& WithoutList() const { return withoutList; }
 
     LocDevicePtr Find(const std::string& zid) const;  // null if no hub has reported it
     bool IsFresh(const std::string& zid) const;
@@ -96,6 +99,7 @@ private:
 
     std::map<std::string, document> byZID;
     std::map<std::string, bool> lists;  // whether each hub's list is complete
+    std::set<std::string> withoutList;
 };
 
 }  // namespace tarnwel::ring

@@ -23,6 +23,7 @@ constexpr auto dialTimeout = 30s;
 constexpr auto writeTimeout = 10s;
 constexpr auto pingPeriod = 60s;
 constexpr auto askPeriod = 60s;    // while a hub is silent or missing
+constexpr auto answerTime = 5s;    // of a hub that isn't silent
 constexpr auto maxSilence = 130s;  // two pings, plus time for the second answer
 
 constexpr auto setMessage = "DeviceInfoSet";
@@ -51,7 +52,7 @@ void Location::Run(const Context& context, const Logf& logf, const driver::Repor
     };
     driver::Reconnect(context, pauses, failed, [&](Backoff&) {
         auto why = connect(context, answered);
-        changed();
+        if (!context.Ended()) changed();  // the program's stop says nothing about the devices
         return why;
     });
 }
@@ -71,7 +72,7 @@ Error Location::connect(const Context& context, const std::function<void()>& ans
     documents.Age();
     lock.Unlock();
 
-    auto why = serve(context, *own, hubs, answered);
+    auto why = serve(context, *own, {hubs.begin(), hubs.end()}, answered);
 
     lock.Lock();
     open = nullptr;
@@ -90,17 +91,19 @@ Result<Ticket> Location::awaitTicket(const Context& context) {
     }
 }
 
-Error Location::serve(const Context& context, socket& own, const std::vector<std::string>& hubs,
+Error Location::serve(const Context& context, socket& own, std::set<std::string> hubs,
                       const std::function<void()>& answered) {
     const auto now = [&] { return context.Time().Now().Mono; };
     ws::Heartbeat heartbeat(context.Time(), *own.conn,
                             {pingPeriod, maxSilence, Error("ring: no answer to pings")});
     bool isAnswered = false;
+    MonoTime asked;
     MonoTime nextAsk = now();
     for (;;) {
         if (now() >= nextAsk) {
             TRY(askForLists(own, hubs));
-            nextAsk = now() + askPeriod;
+            asked = now();
+            nextAsk = asked + askPeriod;
         }
         const Scope untilAsk(context, nextAsk - now());
         const auto message = heartbeat.Read(untilAsk);
@@ -110,12 +113,20 @@ Error Location::serve(const Context& context, socket& own, const std::vector<std
         if (!stored) continue;
         if (!std::exchange(isAnswered, true)) answered();
         changed();
+
+        MutexLock lock(mutex);
+        const auto speaking = documents.WithoutList();
+        lock.Unlock();
+        if (speaking.empty()) continue;
+        const size_t known = hubs.size();
+        hubs.insert(speaking.begin(), speaking.end());
+        nextAsk = std::min(nextAsk, hubs.size() > known ? now() : asked + answerTime);
     }
 }
 
 // Asks the hubs that haven't sent a list yet. There is no message when a hub comes back while
 // another one has kept the socket open.
-Result<void> Location::askForLists(socket& own, const std::vector<std::string>& hubs) {
+Result<void> Location::askForLists(socket& own, const std::set<std::string>& hubs) {
     for (const auto& hub : hubs) {
         MutexLock lock(mutex);
         const bool isKnown = documents.HasListed(hub);
@@ -137,6 +148,11 @@ Result<bool> Location::handle(std::string_view message) {
     auto stored = documents.Handle(frame);
     heard.NotifyAll();
     return stored;
+}
+
+bool Location::Connected() const {
+    const MutexLock lock(mutex);
+    return open != nullptr;
 }
 
 bool Location::Reported(const std::string& zid) const {

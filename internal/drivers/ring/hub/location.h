@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,7 +34,8 @@ public:
     // location has a hub.
     Error Session(const Context& context);
 
-    // Whether the device's hub has reported it on the current socket. An open socket alone says
+    bool Connected() const;
+    // Whether the device's hub has listed it on the current socket. An open socket alone says
     // nothing about a hub: it may be without power while another hub answers.
     bool Reported(const std::string& zid) const;
     LocDevicePtr Device(const std::string& zid) const;  // null if no hub has ever reported it
@@ -57,9 +59,9 @@ private:
 
     Error connect(const Context& context, const std::function<void()>& answered);
     Result<Ticket> awaitTicket(const Context& context);
-    Error serve(const Context& context, socket& own, const std::vector<std::string>& hubs,
+    Error serve(const Context& context, socket& own, std::set<std::string> hubs,
                 const std::function<void()>& answered);
-    Result<void> askForLists(socket& own, const std::vector<std::string>& hubs);
+    Result<void> askForLists(socket& own, const std::set<std::string>& hubs);
     Result<bool> handle(std::string_view message);
     Result<void> set(const Context& context, const std::string& zid, std::string_view what,
                      const json::Value& value);

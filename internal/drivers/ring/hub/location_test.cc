@@ -129,6 +129,16 @@ TEST_F(Socket, ASilentOrMissingHubIsAskedForAgain) {
     EXPECT_EQ(hub.Next(), askForList);
 }
 
+// It was without power when the socket was opened, so the ticket doesn't name it.
+TEST_F(Socket, AHubThatSpeaksUnaskedIsAskedAtOnce) {
+    hub.Accept();
+    EXPECT_EQ(hub.Next(), askForList);
+    auto update = Hub::Update("Z", R"("batteryLevel":90)");
+    hub.Send(update.replace(update.find(R"("hub")"), 5, R"("back")"));
+    EXPECT_TRUE(hub.Next().find(R"("dst":"back")") != std::string::npos);
+    EXPECT_FALSE(location.Reported("Z"));
+}
+
 TEST_F(Socket, AQuietLinkStaysOpenAndADeadOneIsClosed) {
     const auto pass = [&](Duration time) {
         clock.AwaitTimer(time);
