@@ -248,11 +248,10 @@ Result<void> Controller::StopZone(const Context& context, int zone) {
 
 Result<void> Controller::stop(const Client& client, int zone) {
     wake.Set();  // the poll waits for this turn's end
+    Unqueue(zone);
     MutexLock lock(mutex);
-    const bool wasQueued = zones.Unqueue(zone);
     zones.SetWanted(zone, false);
     lock.Unlock();
-    if (wasQueued) On.Logf("rainbird: Home took zone {} out of the queue", zone);
 
     TRY(refresh(client));
     lock.Lock();
@@ -264,6 +263,13 @@ Result<void> Controller::stop(const Client& client, int zone) {
                 zone);
     }
     return isActive ? endActive(client) : Result<void>();
+}
+
+void Controller::Unqueue(int zone) {
+    MutexLock lock(mutex);
+    const bool wasQueued = zones.Unqueue(zone);
+    lock.Unlock();
+    if (wasQueued) On.Logf("rainbird: Home took zone {} out of the queue", zone);
 }
 
 // Advancing ends only the active zone. A controller that can't advance stops all zones, stacked

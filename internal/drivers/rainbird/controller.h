@@ -56,6 +56,8 @@ public:
     // If this fails, or the zone waits on the controller's stack, the next poll that sees it water
     // stops it.
     Result<void> StopZone(const Context& context, int zone);
+    // Takes the zone out of our queue at once, while StopZone may wait for its turn.
+    void Unqueue(int zone);
     Result<void> Maintain(const Context& context, const Work& work) override;
 
     rainbird::Snapshot Snapshot() const;

@@ -113,6 +113,7 @@ Result<void> Device::write(int zone, bool start, int64_t seconds) {
         logf("rainbird: zone {} not started: watering is off at the controller", zone);
         return hap::Fail(hap::Status::Busy);
     }
+    if (!start) controller.Unqueue(zone);  // before another stop can make room for it
     const MutexLock lock(mutex);
     const wish wanted{zone, start, seconds, ++writes, clock.Now().Mono + maxStanding};
     standing[zone] = wanted;
@@ -145,6 +146,7 @@ void Device::send(const Context& context, const wish& wanted) {
         sent = pass();
     }
     if (!sent) logf("rainbird: zone {}: {}", wanted.zone, sent.error());
+    if (isReplaced(wanted)) controller.Unqueue(wanted.zone);  // it was stopped meanwhile
     {
         const MutexLock lock(mutex);
         const auto own = standing.find(wanted.zone);
