@@ -187,7 +187,8 @@ Result<void> Controller::Start(const Context& context, int zone, int64_t seconds
     }
     const auto minutes = (std::clamp<int64_t>(seconds, 1, maxMinutes * 60) + 59) / 60;
     TRY(const auto mine, turns.Take(context));
-    const auto started = start(Client(link, context), {zone, static_cast<int>(minutes)});
+    const auto started =
+        start(Client(link, context), {zone, static_cast<int>(minutes), clock.Now().Wall});
     changed();
     return started;
 }
@@ -270,6 +271,16 @@ void Controller::Unqueue(int zone) {
     const bool wasQueued = zones.Unqueue(zone);
     lock.Unlock();
     if (wasQueued) On.Logf("rainbird: Home took zone {} out of the queue", zone);
+}
+
+std::deque<Zones::Run> Controller::Queued() const {
+    const MutexLock lock(mutex);
+    return zones.Queued();
+}
+
+void Controller::Requeue(const Zones::Run& run) {
+    const MutexLock lock(mutex);
+    zones.Queue(run);
 }
 
 // Advancing ends only the active zone. A controller that can't advance stops all zones, stacked

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <optional>
 #include <set>
@@ -58,6 +59,9 @@ public:
     Result<void> StopZone(const Context& context, int zone);
     // Takes the zone out of our queue at once, while StopZone may wait for its turn.
     void Unqueue(int zone);
+    // Our queue, and a run in it from before a restart.
+    std::deque<Zones::Run> Queued() const;
+    void Requeue(const Zones::Run& run);
     Result<void> Maintain(const Context& context, const Work& work) override;
 
     rainbird::Snapshot Snapshot() const;

@@ -332,6 +332,28 @@ TEST_F(RainBird, AQueuedZoneThatIsSwitchedOffNeverOpens) {
     EXPECT_EQ(fake.TakeChanges(), "39000105 4200");
 }
 
+TEST_F(RainBird, ItsQueueOutlivesARestart) {
+    fake.Answer("044B", "844B00");
+    fake.Water(2);
+    start();
+    for (const int zone : {3, 1}) {
+        EXPECT_EQ(write(zone == 3 ? 50 : 34, 1), "ok");
+        ASSERT_TRUE(home.Log.Await(Format("Home queued zone {}", zone)));
+        home.Clock.Advance(1s);
+    }
+    home.Stop();
+    fake.Water(0);
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(read(34) + read(50), "11");
+    std::string sent;
+    EXPECT_TRUE(kit::Eventually([&] { return (sent += fake.TakeChanges()) == "39000305"; }));
+
+    home.Stop();
+    home.Clock.Advance(12h);
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(read(34) + read(50), "00") << "zone 1 would water half a day late";
+}
+
 TEST_F(RainBird, AnAcceptedWriteIsStillSentWhenTheProgramStops) {
     fake.Water(1);
     start();

@@ -21,6 +21,7 @@ public:
     struct Run {
         int Zone = 0;
         int Minutes = 0;
+        WallTime AskedAt;  // by Home
     };
 
     void Poll(const State& said, MonoTime now);
@@ -49,8 +50,9 @@ public:
     void SetWanted(int zone, bool wanted);
     bool ActiveIsUnwanted() const;
 
-    void Queue(Run run);              // does nothing if the zone is already queued
-    bool Unqueue(int zone);           // false if it wasn't queued
+    void Queue(Run run);     // does nothing if the zone is already queued
+    bool Unqueue(int zone);  // false if it wasn't queued
+    const std::deque<Run>& Queued() const { return queue; }
     std::optional<Run> Next() const;  // the next queued run, if it may start now
 
 private:
