@@ -187,7 +187,8 @@ Result<void> Controller::Start(const Context& context, int zone, int64_t seconds
     }
     const auto minutes = (std::clamp<int64_t>(seconds, 1, maxMinutes * 60) + 59) / 60;
     TRY(const auto mine, turns.Take(context));
-    const auto started = start(Client(link, context), {zone, static_cast<int>(minutes)});
+    const auto started =
+        start(Client(link, context), {zone, static_cast<int>(minutes), clock.Now().Wall});
     changed();
     return started;
 }
@@ -248,11 +249,10 @@ Result<void> Controller::StopZone(const Context& context, int zone) {
 
 Result<void> Controller::stop(const Client& client, int zone) {
     wake.Set();  // the poll waits for this turn's end
+    Unqueue(zone);
     MutexLock lock(mutex);
-    const bool wasQueued = zones.Unqueue(zone);
     zones.SetWanted(zone, false);
     lock.Unlock();
-    if (wasQueued) On.Logf("rainbird: Home took zone {} out of the queue", zone);
 
     TRY(refresh(client));
     lock.Lock();
@@ -264,6 +264,23 @@ Result<void> Controller::stop(const Client& client, int zone) {
                 zone);
     }
     return isActive ? endActive(client) : Result<void>();
+}
+
+void Controller::Unqueue(int zone) {
+    MutexLock lock(mutex);
+    const bool wasQueued = zones.Unqueue(zone);
+    lock.Unlock();
+    if (wasQueued) On.Logf("rainbird: Home took zone {} out of the queue", zone);
+}
+
+std::deque<Zones::Run> Controller::Queued() const {
+    const MutexLock lock(mutex);
+    return zones.Queued();
+}
+
+void Controller::Requeue(const Zones::Run& run) {
+    const MutexLock lock(mutex);
+    zones.Queue(run);
 }
 
 // Advancing ends only the active zone. A controller that can't advance stops all zones, stacked

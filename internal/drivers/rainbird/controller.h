@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <optional>
 #include <set>
@@ -56,6 +57,11 @@ public:
     // If this fails, or the zone waits on the controller's stack, the next poll that sees it water
     // stops it.
     Result<void> StopZone(const Context& context, int zone);
+    // Takes the zone out of our queue at once, while StopZone may wait for its turn.
+    void Unqueue(int zone);
+    // Our queue, and a run in it from before a restart.
+    std::deque<Zones::Run> Queued() const;
+    void Requeue(const Zones::Run& run);
     Result<void> Maintain(const Context& context, const Work& work) override;
 
     rainbird::Snapshot Snapshot() const;

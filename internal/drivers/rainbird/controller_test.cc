@@ -105,8 +105,16 @@ TEST(Controller, EndsAStoppedZoneWhenItLeavesTheStack) {
     y.Fake.Answer("42", "0142");
     EXPECT_EQ(pollWith(2), "4200");
     EXPECT_EQ(pollWith(3), "");
+    EXPECT_EQ(pollWith(0), "");  // the pause between two zones
+    EXPECT_EQ(pollWith(4), "4200");
+
     // Someone empties the stack at the controller. Later runs of these zones aren't Home's.
-    for (const int zone : {2, 0, 4}) EXPECT_EQ(pollWith(zone), "") << zone;
+    EXPECT_EQ(pollWith(1), "");
+    EXPECT_EQ(y.Start(4) + y.Stop(4), "4B00040A");
+    for (const int zone : {2, 0, 0, 4}) {
+        EXPECT_EQ(pollWith(zone), "") << zone;
+        y.Clock.Advance(15s);
+    }
 
     // A stop that the controller never received expires too.
     for (const auto silence : {2min, 3min}) {

@@ -18,6 +18,8 @@ constexpr auto commandTimeout = 30s;
 constexpr auto pauseBetweenTries = 2s;
 constexpr auto timeAtStop = 5s;
 constexpr auto maxStanding = 120s;
+constexpr auto queueLifetime = 12h;  // nobody expects water from an older wish
+constexpr int64_t minutesLimit = 256;
 
 hap::CharacteristicPtr seconds(hap::NumberMaker maker) {
     maker.Range.Max = maxSeconds;
@@ -46,18 +48,24 @@ Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Accoun
                             device->inUse, device->remaining, device->fault});
     for (const int zone : account.ShownZones()) {
         if (device->valves.contains(zone)) continue;
-        system->Linked.push_back(device->addValve(builder, env.IDs, key, zone));
+        system->Linked.push_back(device->addValve(builder, key, zone));
     }
     TRY(device->accessory, builder.Build());
-    controller.On.Changed = [self = device.get()] { self->update(); };
+    device->restoreQueue();
+    controller.On.Changed = [self = device.get()] {
+        self->update();
+        self->saveQueue();
+    };
     device->update();
     return device;
 }
 
 Device::Device(const driver::Env& env, Controller& controller)
     : controller(controller),
+      ids(env.IDs),
       clock(env.Ctx.Time()),
       logf(env.Logf),
+      queueFailures(clock, "rainbird: saving the queue", logf),
       active(hap::Active()),
       programMode(hap::ProgramMode()),
       inUse(hap::InUse()),
@@ -79,16 +87,19 @@ Device::Device(const driver::Env& env, Controller& controller)
     };
 }
 
-Device::~Device() { sending.Settle(); }
+Device::~Device() {
+    sending.Settle();
+    saveQueue();  // a stop whose turn never came has changed it too
+}
 
-hap::ServicePtr Device::addValve(hap::Builder& builder, bridge::IDs& ids, const std::string& key,
-                                 int zone) {
+hap::ServicePtr Device::addValve(hap::Builder& builder, const std::string& key, int zone) {
     auto& made = valves[zone] = {
         .active = hap::Active(),
         .inUse = hap::InUse(),
         .duration = seconds(hap::SetDuration),
         .remaining = seconds(hap::RemainingDuration),
         .fault = hap::StatusFault(),
+        .queued = Format("{}:zone:{}:queued", key, zone),
     };
     made.active->OnWriteWith = [this, zone](const hap::Value& value, const hap::Session& writer) {
         const auto& duration = *valves.at(zone).duration;
@@ -97,7 +108,7 @@ hap::ServicePtr Device::addValve(hap::Builder& builder, bridge::IDs& ids, const 
     };
     const auto setting = Format("{}:zone:{}:duration", key, zone);
     made.duration->Update(usableSeconds(ids.Setting(setting, defaultSeconds)));
-    made.duration->OnWrite = [&ids, setting](const hap::Value& value) {
+    made.duration->OnWrite = [this, setting](const hap::Value& value) {
         return ids.SetSetting(setting, usableSeconds(value.WholeOr()));
     };
     return builder.Add(Format("zone:{}", zone), hap::service::Valve,
@@ -113,6 +124,7 @@ Result<void> Device::write(int zone, bool start, int64_t seconds) {
         logf("rainbird: zone {} not started: watering is off at the controller", zone);
         return hap::Fail(hap::Status::Busy);
     }
+    if (!start) controller.Unqueue(zone);  // before another stop can make room for it
     const MutexLock lock(mutex);
     const wish wanted{zone, start, seconds, ++writes, clock.Now().Mono + maxStanding};
     standing[zone] = wanted;
@@ -145,6 +157,7 @@ void Device::send(const Context& context, const wish& wanted) {
         sent = pass();
     }
     if (!sent) logf("rainbird: zone {}: {}", wanted.zone, sent.error());
+    if (isReplaced(wanted)) controller.Unqueue(wanted.zone);  // it was stopped meanwhile
     {
         const MutexLock lock(mutex);
         const auto own = standing.find(wanted.zone);
@@ -171,6 +184,39 @@ void Device::dropStanding(const Snapshot& snapshot) {
     const auto next = std::ranges::min_element(
         standing, {}, [](const auto& entry) { return entry.second.standsUntil; });
     standingEnd.SetAt(next->second.standsUntil);
+}
+
+// A queued zone's setting holds when Home asked for it, in seconds, and for how many minutes. So the
+// queue outlives a restart.
+void Device::saveQueue() {
+    std::map<int, int64_t> queued;
+    for (const auto& run : controller.Queued()) {
+        queued[run.Zone] = UnixSeconds(run.AskedAt) * minutesLimit + run.Minutes;
+    }
+    Result<void> saved;
+    for (const auto& [zone, one] : valves) {
+        const auto value = queued[zone];
+        if (ids.Setting(one.queued, 0) == value) continue;
+        if (auto outcome = ids.SetSetting(one.queued, value); !outcome) saved = outcome;
+    }
+    if (saved) {
+        queueFailures.Well();
+    } else {
+        queueFailures.Failed(saved.error());
+    }
+}
+
+void Device::restoreQueue() {
+    std::vector<Zones::Run> saved;
+    for (const auto& [zone, one] : valves) {
+        const auto value = ids.Setting(one.queued, 0);
+        const Zones::Run run{zone, static_cast<int>(value % minutesLimit),
+                             FromUnix(value / minutesLimit)};
+        const auto age = clock.Now().Wall - run.AskedAt;
+        if (value > 0 && std::chrono::abs(age) < queueLifetime) saved.push_back(run);
+    }
+    std::ranges::stable_sort(saved, {}, &Zones::Run::AskedAt);
+    for (const auto& run : saved) controller.Requeue(run);
 }
 
 void Device::update() {

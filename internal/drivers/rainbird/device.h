@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "internal/driver/driver.h"
+#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/wish.h"
 #include "internal/drivers/rainbird/account.h"
 #include "internal/drivers/rainbird/controller.h"
@@ -35,21 +36,25 @@ private:
     };
     struct valve {
         hap::CharacteristicPtr active, inUse, duration, remaining, fault;
+        std::string queued;  // the name of a setting; see saveQueue
     };
 
     Device(const driver::Env& env, Controller& controller);
-    hap::ServicePtr addValve(hap::Builder& builder, bridge::IDs& ids, const std::string& key,
-                             int zone);
+    hap::ServicePtr addValve(hap::Builder& builder, const std::string& key, int zone);
     Result<void> write(int zone, bool start, int64_t seconds);
     std::optional<wish> nextWish();
     void send(const Context& context, const wish& wanted);
     bool isReplaced(const wish& wanted);  // by a later wish for the same zone
+    void saveQueue();
+    void restoreQueue();
     void update();
     void dropStanding(const Snapshot& snapshot) REQUIRES(mutex);
 
     Controller& controller;
+    bridge::IDs& ids;
     Clock& clock;
     const Logf logf;
+    driver::FailureLog queueFailures;  // for the thread that has the controller's turn
 
     const hap::CharacteristicPtr active, programMode, inUse, remaining, fault;
     std::map<int, valve> valves;  // by zone

@@ -307,6 +307,53 @@ TEST_F(RainBird, AStopWhoseAnswerIsLostIsRepeatedWithoutAnEvent) {
     EXPECT_EQ(events.Take().find("34=1"), std::string::npos);
 }
 
+TEST_F(RainBird, AQueuedZoneThatIsSwitchedOffNeverOpens) {
+    fake.Answer("044B", "844B00");
+    fake.Wire = [this](ByteView command, const auto& carryOut) -> Result<Bytes> {
+        if (command[0] == sip::RunZone) fake.Water(command[2]);
+        if (command[0] == sip::Advance) fake.Water(0);
+        return carryOut();
+    };
+    start();
+    const auto passPause = [&] {  // after an answered command
+        home.Clock.AwaitTimer(1s);
+        home.Clock.Advance(1s);
+    };
+    EXPECT_EQ(write(34, 1), "ok");
+    passPause();
+    ASSERT_TRUE(kit::Eventually([&] { return read(35) == "1"; }));
+    EXPECT_EQ(write(50, 1), "ok");
+    ASSERT_TRUE(home.Log.Await("Home queued zone 3"));
+
+    home.Web.TakeRequests();
+    for (const uint64_t valve : {34, 50}) EXPECT_EQ(write(valve, 0), "ok");
+    passPause();
+    ASSERT_TRUE(home.Web.AwaitRequests(7));  // a stop, a poll, and the other stop
+    EXPECT_EQ(fake.TakeChanges(), "39000105 4200");
+}
+
+TEST_F(RainBird, ItsQueueOutlivesARestart) {
+    fake.Answer("044B", "844B00");
+    fake.Water(2);
+    start();
+    for (const int zone : {3, 1}) {
+        EXPECT_EQ(write(zone == 3 ? 50 : 34, 1), "ok");
+        ASSERT_TRUE(home.Log.Await(Format("Home queued zone {}", zone)));
+        home.Clock.Advance(1s);
+    }
+    home.Stop();
+    fake.Water(0);
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(read(34) + read(50), "11");
+    std::string sent;
+    EXPECT_TRUE(kit::Eventually([&] { return (sent += fake.TakeChanges()) == "39000305"; }));
+
+    home.Stop();
+    home.Clock.Advance(12h);
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(read(34) + read(50), "00") << "zone 1 would water half a day late";
+}
+
 TEST_F(RainBird, AnAcceptedWriteIsStillSentWhenTheProgramStops) {
     fake.Water(1);
     start();

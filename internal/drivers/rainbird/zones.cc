@@ -16,23 +16,27 @@ constexpr auto maxSilence = 2min;
 void Zones::Poll(const State& said, MonoTime now) {
     // After a long silence, a zone that Home stopped may be watering for another reason.
     if (std::exchange(heard, now) + maxSilence < now) forgetUnwanted();
+    if (state.ActiveZone != 0 && said.ActiveZone == 0) Advanced(now);
+    if (!recent.ended.contains(said.ActiveZone)) recent.ended.clear();
     state = said;
     polled = true;
     if (!state.IrrigationOn) {
         runs.clear();
         queue.clear();
     }
-    const bool mayBeOld = now < settled && (said.ActiveZone == 0 || said.ActiveZone == ended);
-    if (mayBeOld) state.ActiveZone = 0;
+    if (recent.explains(said.ActiveZone, now)) {
+        state.ActiveZone = 0;
+    } else {
+        recent = {};
+        follow(now);
+    }
     if (state.ActiveZone == 0) state.Remaining = 0;
-    if (!mayBeOld) follow(now);
     std::erase_if(unwanted,
                   [&](int zone) { return zone != said.ActiveZone && !runs.contains(zone); });
 }
 
 void Zones::follow(MonoTime now) {
     const int active = state.ActiveZone;
-    settled = now;
     std::erase_if(runs, [&](const auto& entry) {
         const auto& [zone, own] = entry;
         const bool waits = active != 0 && own.stacked && own.place != place::Watering;
@@ -53,6 +57,10 @@ int Zones::Active() const {
     const auto told = std::ranges::find_if(
         runs, [](const auto& entry) { return entry.second.place == place::Told; });
     return told == runs.end() ? 0 : told->first;
+}
+
+bool Zones::Idle() const {
+    return Active() == 0 && !recent.inProgram && runs.empty() && unwanted.empty() && queue.empty();
 }
 
 bool Zones::IsStacked(int zone) const {
@@ -78,27 +86,33 @@ Duration Zones::Left(MonoTime now) const {
 
 void Zones::Started(Run run, MonoTime now) {
     runs[run.Zone] = {.minutes = run.Minutes, .since = now};
-    settled = now + timeToSettle;
-    if (ended == run.Zone) ended = 0;
+    recent.until = now + timeToSettle;
+    recent.ended.erase(run.Zone);
 }
 
 void Zones::Stacked(Run run, MonoTime now) {
-    const bool waits = Active() != 0 || !runs.empty();
+    const bool waits = Active() != 0 || recent.inProgram || !runs.empty();
+    const auto ended = recent.ended;
     Started(run, now);
     runs[run.Zone].stacked = true;
-    if (waits) runs[run.Zone].place = place::Waiting;
+    if (!waits) return;
+    runs[run.Zone].place = place::Waiting;
+    recent.ended = ended;  // perhaps this zone, which waits for another run now
 }
 
 void Zones::Advanced(MonoTime now) {
-    ended = Active();
-    runs.erase(ended);
+    const int zone = Active();
+    const bool wasHomes = runs.erase(zone) > 0;
+    recent.until = now + timeToSettle;
+    recent.ended.insert(zone);
+    recent.inProgram = !wasHomes;
     state.ActiveZone = state.Remaining = 0;
-    settled = now + timeToSettle;
 }
 
 void Zones::Stopped(MonoTime now) {
     Advanced(now);
     runs.clear();
+    recent.inProgram = false;
 }
 
 void Zones::SetWanted(int zone, bool wanted) {
@@ -125,7 +139,7 @@ bool Zones::Unqueue(int zone) {
 }
 
 std::optional<Zones::Run> Zones::Next() const {
-    if (Active() != 0 || !unwanted.empty() || queue.empty()) return {};
+    if (Active() != 0 || recent.inProgram || !unwanted.empty() || queue.empty()) return {};
     return queue.front();
 }
 

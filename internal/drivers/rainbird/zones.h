@@ -21,10 +21,9 @@ public:
     struct Run {
         int Zone = 0;
         int Minutes = 0;
+        WallTime AskedAt;  // by Home
     };
 
-    // Takes in a new report. For some seconds after a command, the controller may still report the
-    // state before it.
     void Poll(const State& said, MonoTime now);
 
     const State& Said() const { return state; }
@@ -33,7 +32,7 @@ public:
     // The watering zone: the one that the controller reports, or the one it was just told to start.
     // 0 is none.
     int Active() const;
-    bool Idle() const { return Active() == 0 && runs.empty() && unwanted.empty() && queue.empty(); }
+    bool Idle() const;  // nothing waters, waits, or may follow in the controller's own program
     bool IsStacked(int zone) const;
     std::set<int> Awaited() const;      // started by Home and not watering yet
     Duration Left(MonoTime now) const;  // of the active zone, by our own count
@@ -51,8 +50,9 @@ public:
     void SetWanted(int zone, bool wanted);
     bool ActiveIsUnwanted() const;
 
-    void Queue(Run run);              // does nothing if the zone is already queued
-    bool Unqueue(int zone);           // false if it wasn't queued
+    void Queue(Run run);     // does nothing if the zone is already queued
+    bool Unqueue(int zone);  // false if it wasn't queued
+    const std::deque<Run>& Queued() const { return queue; }
     std::optional<Run> Next() const;  // the next queued run, if it may start now
 
 private:
@@ -63,15 +63,26 @@ private:
         int minutes = 0;
         MonoTime since;  // when the controller got the command, or when a waiting run started
     };
+    // For some seconds after a zone has started or ended, the controller may still report the state
+    // before, or that none waters: it pauses between two zones. The first report of anything else
+    // ends this, and so does the first one after these seconds.
+    struct transition {
+        MonoTime until;
+        std::set<int> ended;     // zones that may still be reported
+        bool inProgram = false;  // the last one wasn't Home's: the controller's program may go on
+
+        bool explains(int active, MonoTime now) const {
+            return now < until && (active == 0 || ended.contains(active));
+        }
+    };
 
     void follow(MonoTime now);
     void forgetUnwanted();
 
     State state;
     bool polled = false;
-    MonoTime heard;           // when it was last polled
-    MonoTime settled;         // until then, polls may show the state before the last command
-    int ended = 0;            // the zone that the last command ended
+    MonoTime heard;  // when it was last polled
+    transition recent;
     std::map<int, run> runs;  // at the controller, by zone
     std::set<int> unwanted;
     std::deque<Run> queue;
