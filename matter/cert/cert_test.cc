@@ -342,6 +342,21 @@ TEST(Chain, ValidityCountsOnlyWithATime) {
     EXPECT_EQ(chain.Verify(1199), "cert: outside its validity period: root certificate");
 }
 
+// Some controllers sign 00 82 but send 82.
+TEST(Chain, TheZeroBeforeASerialNumberMayBeMissing) {
+    chain chain;
+    chain.Node.SerialNumber = {0x00, 0x82};
+    ASSERT_EQ(chain.Verify(), "ok");
+    const auto verify = [&](Bytes serial) {
+        chain.Node.SerialNumber = std::move(serial);
+        return Show(VerifyChain(chain.Node, &chain.ICA, chain.Root, std::nullopt));
+    };
+    EXPECT_EQ(verify({0x82}), "ok");
+    for (const Bytes& other : {Bytes{0x83}, Bytes{0x02}, Bytes{}}) {
+        EXPECT_EQ(verify(other), "cert: signature does not verify: node certificate");
+    }
+}
+
 // Every kind of name, purpose, key usage and date, as openssl reads them and checks their chain.
 TEST(Chain, IsAcceptedByOpenSSL) {
     chain ours;

@@ -149,8 +149,14 @@ Bytes Cert::X509() const {
 
 void Cert::Sign(const crypto::P256Key& issuer) { Signature = SignRaw(issuer, TBS()); }
 
+// A DER INTEGER whose first bit is set is negative, so X.509 puts a zero before such a serial
+// number. Some controllers sign it with that zero but send it without.
 Result<void> Cert::CheckSignatureFrom(const crypto::PointOctets& issuer) const {
-    return VerifyRaw(issuer, TBS(), Signature);
+    auto checked = VerifyRaw(issuer, TBS(), Signature);
+    if (checked || SerialNumber.empty() || SerialNumber.front() < 0x80) return checked;
+    Cert padded = *this;
+    padded.SerialNumber.insert(padded.SerialNumber.begin(), 0);
+    return VerifyRaw(issuer, padded.TBS(), Signature);
 }
 
 crypto::RawSignature SignRaw(const crypto::P256Key& key, ByteView message) {
