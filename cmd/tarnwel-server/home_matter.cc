@@ -58,7 +58,7 @@ helper::Config homeServer::helperConfig() {
     helper::Config config;
     config.Counts = options.settings;
     config.OnSave = [this](const helper::State& now) {
-        state->Note([&](stateFile& file) { file.Helper = now; });
+        state->Change("", [&](stateFile& file) { file.Helper = now; });
     };
     config.Flush = [this] { state->Flush(); };
     config.Groups = [this](std::function<bool()> identifying) {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "matter/server/server.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel {
@@ -77,23 +76,14 @@ keptState::~keptState() { static_cast<void>(commit.Run()); }
 void keptState::Change(const std::string& what, const std::function<void(stateFile&)>& change) {
     {
         const MutexLock lock(mutex);
+        change(state);
+        unsaved = true;
         if (!what.empty()) unreported.push_back(what);
     }
-    Note(change);
-    if (!server::FlushedBeforeAnswer()) later.Set(Duration::zero());
+    later.Set(Duration::zero());
 }
 
-void keptState::Note(const std::function<void(stateFile&)>& change) {
-    const MutexLock lock(mutex);
-    change(state);
-    unsaved = true;
-}
-
-void keptState::Flush() {
-    if (server::FlushedBeforeAnswer()) return;
-    if (WithinTimer()) return later.Set(Duration::zero());
-    static_cast<void>(commit.Run());
-}
+void keptState::Flush() { static_cast<void>(commit.Run()); }
 
 Result<void> keptState::write() {
     MutexLock lock(mutex);

@@ -60,14 +60,10 @@ public:
     keptState(const Context& root, std::string path, stateFile state, Logf logf);
     ~keptState();
 
-    // Changes the state and has it written soon, without waiting. `what` is logged after that; ""
-    // logs nothing.
+    // Changes the state and begins to write it, without waiting. `what` is logged after the write;
+    // "" logs nothing.
     void Change(const std::string& what, const std::function<void(stateFile&)>& change);
-    // Changes it in memory only. Call Flush next.
-    void Note(const std::function<void(stateFile&)>& change);
-    // Returns when all changes are on the disk, or the write has failed. Within a timer it only
-    // starts the write. Within a controller's request it does nothing, since the answer waits for
-    // the write.
+    // Returns when all changes are on the disk, or the write has failed.
     void Flush();
 
     stateFile Now() const;

@@ -139,10 +139,7 @@ TEST_F(StateFile, TimersDoNotWaitForAWrite) {
     kept.Change("", [](stateFile&) {});
     ASSERT_TRUE(stuck.Wait(Root));
 
-    Timer fade(Clock, [&] {
-        kept.Note([](stateFile& state) { state.RebootCount = 3; });
-        kept.Flush();
-    });
+    Timer fade(Clock, [&] { kept.Change("", [](stateFile& state) { state.RebootCount = 3; }); });
     fade.Set(1s);
     Clock.Advance(1s);
     std::filesystem::remove(Path);

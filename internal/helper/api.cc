@@ -80,11 +80,15 @@ http::Router routes(const Helper& helper, kinds& all) {
 
 }  // namespace
 
-http::Handler newApi(const Helper& helper, kinds& all, const std::string& token) {
+http::Handler newApi(const Helper& helper, kinds& all, const std::string& token,
+                     std::function<void()> flush) {
     const auto own = std::make_shared<const http::Router>(routes(helper, all));
-    return [own, token](const Context& context, http::Request request) {
+    return [own, token, flush = std::move(flush)](const Context& context, http::Request request) {
         if (!http::HasBearer(request, token)) return http::JsonError(401, "unauthorized");
-        return own->Handle(context, std::move(request));
+        const bool changes = request.Method != "GET";
+        auto answer = own->Handle(context, std::move(request));
+        if (changes && flush) flush();
+        return answer;
     };
 }
 

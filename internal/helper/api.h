@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "internal/helper/helper.h"
@@ -8,8 +9,9 @@
 
 namespace tarnwel::helper {
 
-// A JSON API for the settings. Clients need the token; an empty token disables the API. The helper
-// and its kinds must outlive the handler.
-http::Handler newApi(const Helper& helper, kinds& all, const std::string& token);
+// A JSON API for the settings. Clients need the token; an empty token disables the API. Changes are
+// answered after `flush`. The helper and its kinds must outlive the handler.
+http::Handler newApi(const Helper& helper, kinds& all, const std::string& token,
+                     std::function<void()> flush);
 
 }  // namespace tarnwel::helper

@@ -23,12 +23,10 @@ inline constexpr ErrorKind ErrCountGiven{"helper: that count is set on the comma
 struct Config {
     helper::Counts Counts;
 
-    // Gets the whole state after each change, one call at a time. It runs under the helper's mutex,
-    // so it must be quick and must not call the helper.
+    // Gets the whole state after each change, one call at a time, and begins to save it. It runs
+    // under the helper's mutex, so it must not wait and must not call the helper.
     std::function<void(const helper::State& state)> OnSave;
-    // Called after OnSave without a lock, before anybody sees the change. It may wait for the disk,
-    // except during a timer (after a fade or a timed off) or a controller's request, whose answer
-    // waits instead.
+    // Returns when all of that is on the disk.
     std::function<void()> Flush;
     // Creates the Groups cluster of an endpoint.
     std::function<std::shared_ptr<dm::Cluster>(std::function<bool()> identifying)> Groups;

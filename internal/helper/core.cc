@@ -10,7 +10,7 @@ change::~change() NO_THREAD_SAFETY_ANALYSIS {
     if (save && shared.config.OnSave) shared.config.OnSave(shared.state);
     shared.mutex.Unlock();
     shared.changed.NotifyAll();
-    if (save && shared.config.Flush) shared.config.Flush();
+    if (save && first && shared.config.Flush) shared.config.Flush();
     for (const auto& work : after) work();
 }
 

@@ -61,7 +61,7 @@ const T& of(const std::vector<T>& list, int accessory) {
 }
 
 // A change of the helper's state. It holds the mutex while it exists. Its destructor releases the
-// mutex, saves, and then does everything else in the order of the calls:
+// mutex, and then does everything else in the order of the calls:
 //
 //     change now(shared);
 //     shared.state.Timers[n].Deadline = at;
@@ -78,6 +78,9 @@ public:
     change& operator=(const change&) = delete;
 
     void Save() { save = true; }  // saves once, however often it is called
+    // Everything else waits until the change is on the disk. Not for timers and controllers'
+    // requests: they must not wait.
+    void SaveFirst() { first = true; }
     void Then(std::function<void()> work);
     void Log(std::string line);
 
@@ -102,6 +105,7 @@ public:
 private:
     core& shared;
     bool save = false;
+    bool first = false;
     std::vector<std::function<void()>> after;
 };
 

@@ -77,6 +77,7 @@ bool Helper::Idle() const {
 
 void Helper::Tick(const Moment& now) {
     change after(*shared);
+    after.SaveFirst();  // otherwise a power cut could end a timer twice
     for (kind* each : all->All) {
         each->Held();
         if (each->Count() > 0) each->Tick(now, after);
@@ -105,7 +106,9 @@ helper::Snapshot Helper::Snapshot() const {
 
 std::vector<std::string> Helper::Manifest() const { return whole->Manifest(); }
 
-http::Handler Helper::Handler(const std::string& token) { return newApi(*this, *all, token); }
+http::Handler Helper::Handler(const std::string& token) {
+    return newApi(*this, *all, token, shared->config.Flush);
+}
 
 Result<void> Helper::Cancel(int timer) { return all->Timers.Cancel(timer); }
 

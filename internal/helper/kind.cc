@@ -13,6 +13,32 @@ namespace {
 constexpr dm::DeviceType bridgedNode{0x0013, 3};
 constexpr std::string_view maker = "Tarnwel";
 
+// A cluster of an accessory. What a controller changes there is saved before it is answered.
+class savedCluster final : public dm::Cluster {
+public:
+    explicit savedCluster(std::shared_ptr<dm::Cluster> own) : own(std::move(own)) {}
+
+    const dm::Info& Info() const override { return own->Info(); }
+    void Bind(const dm::Notifier& notifier) override { own->Bind(notifier); }
+    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
+                      tlv::Tag tag) override {
+        return own->Read(ctx, attribute, to, tag);
+    }
+    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
+                       const dm::WriteValue& value) override {
+        ctx.AnswerWhenSaved();
+        return own->Write(ctx, attribute, value);
+    }
+    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
+                                const tlv::Node& fields) override {
+        ctx.AnswerWhenSaved();
+        return own->Invoke(ctx, command, fields);
+    }
+
+private:
+    const std::shared_ptr<dm::Cluster> own;
+};
+
 bool canBeInGroups(dm::DeviceType type) {
     return type.ID == onOffPlug.ID || type.ID == dimmableLight.ID;
 }
@@ -73,6 +99,7 @@ Result<void> kind::addPart(const AddEndpoint& add, int accessory, int offset, dm
 }
 
 Result<void> kind::add(const AddEndpoint& add, dm::Endpoint endpoint) const {
+    for (auto& own : endpoint.Clusters) own = std::make_shared<savedCluster>(std::move(own));
     const auto identify = std::make_shared<cluster::Identify>(shared.clock);
     endpoint.Clusters.push_back(identify);
     if (shared.config.Groups && canBeInGroups(endpoint.DeviceTypes.front())) {

@@ -120,5 +120,19 @@ TEST(Kinds, LieAtTheirEndpoints) {
     EXPECT_EQ(home.Grouped.size(), 11U);  // everything that can be switched
 }
 
+// A power cut after the answer must not undo it.
+TEST(Kinds, AnswerControllersWhenTheChangeIsSaved) {
+    Trial home({.Timers = 1, .Numbers = 1}, {.Timers = {{1, {.Seconds = 5}}}});
+    for (const auto& change : std::vector<std::function<void()>>{
+             [&] { home.Write(102, 0, matter::Uint(60)); },
+             [&] { home.Switch(102, true); },
+             [&] { home.Dim(401, 100); },
+         }) {
+        home.AwaitsDisk = false;
+        change();
+        EXPECT_TRUE(home.AwaitsDisk);
+    }
+}
+
 }  // namespace
 }  // namespace tarnwel::helper

@@ -80,22 +80,23 @@ TEST(Numbers, TwoWritesAtOnceLoseNothing) {
 }
 
 // The fade's steps run on the thread of all timers, and need the helper's mutex.
-TEST(Numbers, AFadeGoesOnWhileAWriteWaitsForTheDisk) {
+TEST(Numbers, AFadeGoesOnWhileATickWaitsForTheDisk) {
     Signal saving;
     Signal saved;
-    Trial home({.Numbers = 2}, {}, [&](Config& config) {
-        config.Flush = [&, own = std::this_thread::get_id()] {
-            if (std::this_thread::get_id() == own) return;
+    Trial home({.Timers = 1, .Numbers = 2}, {.Timers = {{1, {.Seconds = 1}}}}, [&](Config& config) {
+        config.Flush = [&] {
             kit::FakeClock clock;
             saving.Set();
             EXPECT_TRUE(saved.Wait(Context::Root(clock)));
         };
     });
-    home.Invoke(light, levelCluster, 4, matter::With(254, 10, 0, 0));  // fades within a second
-    const Thread slow("slow", [&] { EXPECT_EQ(home.Write(light, Max, Int(5)), "ok"); });
+    home.Switch(102, true);
+    home.Invoke(light, levelCluster, 4, matter::With(254, 20, 0, 0));  // within two seconds
+    home.Clock.Advance(1s);
+    const Thread slow("slow", [&] { home.Own->Tick(home.Clock.Now()); });
     ASSERT_TRUE(saving.Wait(Context::Root(home.Clock)));
     home.Clock.Advance(1s);
-    EXPECT_EQ(home.Read(light, Value), "5");
+    EXPECT_EQ(home.Read(light, Value), "100");
     saved.Set();
 }
 

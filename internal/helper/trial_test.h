@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdlib>
 #include <functional>
 #include <map>
@@ -86,8 +87,12 @@ public:
     }
     std::string Write(uint16_t endpoint, uint32_t attribute, const tlv::Node& value,
                       uint32_t cluster = settingsCluster) {
-        return kit::Show(
-            clusterOf(endpoint, cluster).Write({.Endpoint = endpoint}, attribute, {.Data = value}));
+        bool unsaved = false;
+        const auto written =
+            clusterOf(endpoint, cluster)
+                .Write({.Endpoint = endpoint, .Unsaved = &unsaved}, attribute, {.Data = value});
+        AwaitsDisk = unsaved;
+        return kit::Show(written);
     }
     void Invoke(uint16_t endpoint, uint32_t cluster, uint32_t command,
                 const std::function<void(tlv::Writer& to)>& fields = {}) {
@@ -96,9 +101,10 @@ public:
             if (fields) fields(to);
             to.End();
         });
-        if (!clusterOf(endpoint, cluster).Invoke({.Endpoint = endpoint}, command, members)) {
-            std::abort();
-        }
+        bool unsaved = false;
+        const dm::Ctx by{.Endpoint = endpoint, .Unsaved = &unsaved};
+        if (!clusterOf(endpoint, cluster).Invoke(by, command, members)) std::abort();
+        AwaitsDisk = unsaved;
     }
     void Switch(uint16_t endpoint, bool on) { Invoke(endpoint, onOffCluster, on ? 1 : 0); }
     // Also switches it on, as home apps do.
@@ -136,7 +142,8 @@ public:
     }
 
     kit::FakeClock Clock;
-    std::string Saved;  // the last state, as JSON
+    std::string Saved;                     // the last state, as JSON
+    std::atomic<bool> AwaitsDisk = false;  // the answer to the last write or command
     std::unique_ptr<Helper> Own;
     // For each endpoint that can be in groups, in order: whether it is identifying itself.
     std::vector<std::function<bool()>> Grouped;

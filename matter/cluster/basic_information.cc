@@ -109,7 +109,7 @@ Result<void> BasicInformation::Read(const dm::Ctx&, uint32_t attribute, tlv::Wri
     }
 }
 
-Result<void> BasicInformation::Write(const dm::Ctx&, uint32_t attribute,
+Result<void> BasicInformation::Write(const dm::Ctx& ctx, uint32_t attribute,
                                      const dm::WriteValue& value) {
     if (attribute != NodeLabel && attribute != Location) return im::Status::UnsupportedWrite;
     TRY(auto text, WriteString(value, attribute == NodeLabel ? maxLabelSize : 2));
@@ -122,6 +122,7 @@ Result<void> BasicInformation::Write(const dm::Ctx&, uint32_t attribute,
     lock.Unlock();
     Subscribers().Changed({attribute});
     if (OnChange) OnChange(labelNow, locationNow);
+    ctx.AnswerWhenSaved();
     return {};
 }
 

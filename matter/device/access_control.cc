@@ -210,25 +210,22 @@ private:
         std::erase_if(shared.acl,
                       [&](const auto& entry) { return entry.FabricIndex == of.index(); });
         shared.acl.insert(shared.acl.end(), next.begin(), next.end());
-        shared.markUnsaved(of);
+        now.save(of);
         now.tell(accessControlID, {attribute::ACL});
     }
 
     // Called at the end of a request. If the list still has no administrator, the controller meant
     // it so, unless the rest of the request never came: then the earlier list is restored.
     static void endRewrite(core& shared, const dm::Subject& by, bool whole) {
-        {
-            change now(shared);
-            auto* const own = shared.find(by.FabricIndex);
-            if (own == nullptr || own->standInACL.empty()) return;
-            const entries earlier = std::exchange(own->standInACL, {});
-            shared.markUnsaved(*own);
-            if (!whole) {
-                recordChanges(now, by, entriesOf(shared, by.FabricIndex), earlier, 0);
-                replace(now, shared, *own, earlier);
-            }
+        change now(shared);
+        auto* const own = shared.find(by.FabricIndex);
+        if (own == nullptr || own->standInACL.empty()) return;
+        const entries earlier = std::exchange(own->standInACL, {});
+        now.save(*own);
+        if (!whole) {
+            recordChanges(now, by, entriesOf(shared, by.FabricIndex), earlier, 0);
+            replace(now, shared, *own, earlier);
         }
-        shared.writeState();
     }
 
     // Records one event for each place in the list, starting with the first that was written.

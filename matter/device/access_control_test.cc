@@ -123,13 +123,12 @@ TEST_F(AccessControlTest, APowerCutNeverLeavesTheListHalfWritten) {
     };
     home.Request(first, Access, [&](matter::ClusterProbe& to) {
         EXPECT_EQ(to.Write(ACL, list({})), "ok");
-        home.Own->Commit();
         EXPECT_TRUE(administersAfterAPowerCut(171));
         EXPECT_EQ(to.Write(ACL, Value(entry(View, CASE, {7})), true), "ok");
         home.Ask(second, operationalCredentialsID, UpdateFabricLabel, With("Guests"));
         EXPECT_TRUE(administersAfterAPowerCut(171));
-        EXPECT_EQ(to.Write(ACL, Value(entry(Administer, CASE, {172})), true), "ok");
         home.Happened();
+        EXPECT_EQ(to.Write(ACL, Value(entry(Administer, CASE, {172})), true), "ok");
     });
     EXPECT_EQ(home.Happened(), "state, |");
     EXPECT_TRUE(administersAfterAPowerCut(172));

@@ -41,6 +41,10 @@ Result<void> change::finish() {
         notifiers[one.cluster].Emit(one.id, dm::Priority::Info, one.data, one.fabric);
     }
     if (newIdentities && on.config.OnFabrics) on.config.OnFabrics();
+    if (saves) {
+        on.saveState();
+        if (by != nullptr) by->AnswerWhenSaved();
+    }
     if (endsPASE) later(on.config.ClosePASE);
     for (auto& hook : hooks) {
         if (by != nullptr) {

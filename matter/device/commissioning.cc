@@ -51,7 +51,7 @@ void core::complete(change& now) {
         }
     }
     std::sort(fabrics.begin(), fabrics.end());
-    markUnsaved();
+    now.save();
     setBreadcrumb(now, 0);
     if (joined) closeWindow(now);
     now.closePASE();

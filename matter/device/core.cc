@@ -74,14 +74,11 @@ Result<void> core::restoreFabric(const FabricState& saved) {
     return {};
 }
 
-void core::writeState() {
+void core::saveState() {
     const MutexLock order(saving);
-    State now;
-    {
-        const MutexLock lock(mutex);
-        if (!std::exchange(unsaved, false)) return;
-        now = state();
-    }
+    MutexLock lock(mutex);
+    const State now = state();
+    lock.Unlock();
     if (config.OnState) config.OnState(now);
 }
 
@@ -135,7 +132,7 @@ void core::removeFabric(change& now, uint8_t index) {
     if (failSafe && failSafe->fabric == index) revert(now);
     if (find(index) == nullptr) return;  // it was still joining
     forget(now, index);
-    markUnsaved();
+    now.save();
 }
 
 void core::forget(change& now, uint8_t index) {

@@ -106,15 +106,9 @@ public:
     core(Config config, Clock& clock);
 
     Result<void> restore(const State& saved);
-    void writeState() EXCLUDES(mutex);  // see Device::Commit
     bool admitCommissioner();
     // Waits for a fail-safe or window that is expiring now. None expires afterwards.
     void stopTimers() EXCLUDES(mutex);
-
-    // Call this when something changed that must be saved. Changes of a joining fabric are saved
-    // when it has joined.
-    void markUnsaved() REQUIRES(mutex) { unsaved = true; }
-    void markUnsaved(const fabric& of) REQUIRES(mutex) { unsaved |= !of.joining; }
 
     fabric* find(uint8_t index) REQUIRES(mutex);  // nullptr for 0 too
     uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric; 0: none is free
@@ -150,6 +144,7 @@ private:
     Result<void> restoreFabric(const FabricState& saved) REQUIRES(mutex);
     uint8_t following(uint8_t index) REQUIRES(mutex);
     State state() REQUIRES(mutex);
+    void saveState() EXCLUDES(mutex);
     void forget(change& now, uint8_t index) REQUIRES(mutex);
     void setWindow(std::optional<openWindow> next) REQUIRES(mutex);
     void stayReachable() REQUIRES(mutex);
@@ -165,7 +160,6 @@ private:
     bool timersStopped GUARDED_BY(runningOut) = false;
 
     uint8_t nextIndex GUARDED_BY(mutex) = 0;
-    bool unsaved GUARDED_BY(mutex) = false;
     bool unshown GUARDED_BY(mutex) = false;
     cluster::StepTimer failSafeTimer GUARDED_BY(mutex);
     cluster::StepTimer windowTimer GUARDED_BY(mutex);
@@ -177,7 +171,7 @@ private:
 //     auto* const own = shared->find(ctx.Subject.FabricIndex);
 //     if (own == nullptr) return im::Status::UnsupportedAccess;
 //     own->kept.Label = label;
-//     shared->markUnsaved(*own);
+//     now.save(*own);
 //     now.tell(operationalCredentialsID, {attribute::Fabrics});
 class SCOPED_CAPABILITY change {
 public:
@@ -189,6 +183,11 @@ public:
 
     // Ends the change before the end of the block. Fails when the window could not be opened.
     Result<void> finish() RELEASE();
+
+    // The change must be saved, before its request is answered. Changes of a joining fabric are
+    // saved when it has joined.
+    void save() { saves = true; }
+    void save(const fabric& of) { saves |= !of.joining; }
 
     // Reports new values of a cluster's attributes on the root endpoint. Without attributes only
     // the cluster's data version rises.
@@ -218,6 +217,7 @@ private:
     core& on;
     const dm::Ctx* const by;
     bool finished = false;
+    bool saves = false;
     std::map<uint32_t, cluster::Changes> told;
     std::vector<event> events;
     std::vector<dm::RequestEnd> hooks;

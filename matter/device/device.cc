@@ -37,6 +37,4 @@ std::optional<Window> Device::Window() const {
 
 bool Device::AdmitCommissioner() { return inside->admitCommissioner(); }
 
-void Device::Commit() { inside->writeState(); }
-
 }  // namespace tarnwel::device

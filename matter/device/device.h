@@ -85,10 +85,6 @@ public:
     // window has closed meanwhile: then close the session.
     bool AdmitCommissioner();
 
-    // Hands changes to OnState. Call it when the writes or commands of a message have run, before
-    // they are answered.
-    void Commit();
-
     bool Allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t cluster,
                  dm::Privilege needed) const override;
     std::vector<GroupReception> GroupReceptions() const;

@@ -125,7 +125,7 @@ private:
         shared->regulatory = location;
         shared->country = country;
         shared->breadcrumb = breadcrumb;
-        shared->markUnsaved();
+        now.save();
         now.tell(generalCommissioningID, {attribute::RegulatoryConfig, attribute::Breadcrumb});
         return answer(SetRegulatoryConfig, outcome::OK);
     }

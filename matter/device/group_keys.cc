@@ -180,7 +180,7 @@ Result<void> groupKeys::Write(const dm::Ctx& ctx, uint32_t attribute, const dm::
         next.push_back(key);
     }
     own->kept.GroupKeyMap = std::move(next);
-    shared->markUnsaved(*own);
+    now.save(*own);
     now.tell(groupKeysID, {attribute::GroupKeyMap});
     return {};
 }
@@ -206,7 +206,7 @@ Result<dm::Response> groupKeys::writeSet(const dm::Ctx& ctx, const tlv::Node& fi
     if (own == nullptr) return im::Status::UnsupportedAccess;
     if (set.ID == ipkID) {
         TRY(shared->setIPK(*own, std::move(set.Keys)));
-        shared->markUnsaved(*own);
+        now.save(*own);
         return dm::Response();
     }
     if (auto* const same = findSet(*own, set.ID)) {
@@ -216,7 +216,7 @@ Result<dm::Response> groupKeys::writeSet(const dm::Ctx& ctx, const tlv::Node& fi
     } else {
         return im::Status::ResourceExhausted;
     }
-    shared->markUnsaved(*own);
+    now.save(*own);
     now.tell(groupKeysID, {});
     return dm::Response();
 }
@@ -241,7 +241,7 @@ Result<dm::Response> groupKeys::removeSet(const dm::Ctx& ctx, uint16_t id) {
     std::erase_if(own->kept.GroupKeySets, [&](const auto& set) { return set.ID == id; });
     const auto unmapped =
         std::erase_if(own->kept.GroupKeyMap, [&](const auto& key) { return key.KeySet == id; });
-    shared->markUnsaved(*own);
+    now.save(*own);
     now.tell(groupKeysID, {});
     if (unmapped > 0) now.tell(groupKeysID, {attribute::GroupKeyMap});
     return dm::Response();

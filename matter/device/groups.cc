@@ -160,7 +160,7 @@ im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name)
     }
     group->Name = name;
     if (!has(*group, ctx.Endpoint)) group->Endpoints.push_back(ctx.Endpoint);
-    shared->markUnsaved(*own);
+    now.save(*own);
     now.tell(groupKeysID, {attribute::GroupTable});
     return im::Status::Success;
 }
@@ -170,7 +170,7 @@ im::Status groups::remove(const dm::Ctx& ctx, std::optional<uint16_t> id) {
     change now(*shared, &ctx);
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr || !leave(own->kept, ctx.Endpoint, id)) return im::Status::NotFound;
-    shared->markUnsaved(*own);
+    now.save(*own);
     now.tell(groupKeysID, {attribute::GroupTable});
     return im::Status::Success;
 }

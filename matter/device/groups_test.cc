@@ -88,7 +88,6 @@ TEST_F(GroupsTest, ALampJoinsAGroup) {
     EXPECT_TRUE(home.Own->GroupEndpoints(2, 7).empty());
 
     // All of it is still there after a restart.
-    home.Own->Commit();
     const Trial again(*json::Decode<State>(json::Encode(home.Kept)));
     EXPECT_EQ(again.Own->GroupReceptions().size(), 1u);
     EXPECT_EQ(again.Own->GroupEndpoints(1, 7), (std::vector<uint16_t>{2, 3}));

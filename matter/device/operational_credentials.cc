@@ -345,7 +345,7 @@ Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluste
                     [&](const fabric& one) { return &one != own && one.kept.Label == label; });
     if (taken) return nocResponse(verdict::LabelConflict);
     own->kept.Label = label;
-    shared->markUnsaved(*own);
+    now.save(*own);
     now.tell(operationalCredentialsID, {attribute::Fabrics});
     return nocResponse(verdict::OK, own->index());
 }

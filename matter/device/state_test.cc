@@ -150,8 +150,10 @@ TEST_F(RestoreTest, StatesComeInOrder) {
     const auto home = *Device::Create(std::move(config), clock, with({1, 2, 3}));
     const auto clusters = home->Clusters();
     const auto change = [&](uint8_t fabric) {
+        bool unsaved = false;
         dm::Ctx ctx;
         ctx.Subject = Person::OfFabric(fabric).Subject;
+        ctx.Unsaved = &unsaved;
         for (int i = 0; i < 200; i++) {
             const auto label = Format("{} of {}", i, fabric);
             const auto fields = matter::Value([&](tlv::Writer& to) {
@@ -160,7 +162,7 @@ TEST_F(RestoreTest, StatesComeInOrder) {
                 to.End();
             });
             ASSERT_TRUE(clusters[3]->Invoke(ctx, UpdateFabricLabel, fields));
-            home->Commit();
+            ASSERT_TRUE(std::exchange(unsaved, false)) << "its own answer waits for the disk";
             const MutexLock lock(mutex);
             ASSERT_EQ(last.Fabrics[fabric - 1U].Label, label);
         }

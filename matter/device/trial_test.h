@@ -90,9 +90,7 @@ public:
     std::string Write(const Person& by, uint32_t cluster, uint32_t attribute,
                       const tlv::Node& value, bool append = false) {
         Cluster(cluster).Ctx.Subject = by.Subject;
-        auto answer = Cluster(cluster).Write(attribute, value, append);
-        Own->Commit();
-        return answer;
+        return Cluster(cluster).Write(attribute, value, append);
     }
 
     // Runs one request; `items` makes its writes or commands. State is saved before the answer
@@ -105,7 +103,6 @@ public:
         ctx.Session = &by;
         ctx.After = [&](dm::RequestEnd work) { after.push_back(std::move(work)); };
         items(Cluster(cluster));
-        Own->Commit();
         note("|");
         for (const auto& work : after) work(true);
         ctx.After = nullptr;

@@ -64,6 +64,10 @@ void Ctx::Defer(RequestEnd work) const {
     }
 }
 
+void Ctx::AnswerWhenSaved() const {
+    if (Unsaved != nullptr) *Unsaved = true;
+}
+
 Error AsError(const ClusterStatus& status) {
     return Wrap("dm", AsError(im::StatusIB{status.Status, status.Code}));
 }

@@ -74,9 +74,13 @@ struct Ctx {
     bool Timed = false;
     dm::Session* Session = nullptr;  // lives as long as the call
     std::function<void(RequestEnd)> After;
+    bool* Unsaved = nullptr;  // see AnswerWhenSaved; lives as long as the call
 
     // Runs `work` at the end of the request, or at once when there is none.
     void Defer(RequestEnd work) const;
+    // Whoever changes something that must outlive a power cut calls this. The answer then waits
+    // until everything that was changed so far is on the disk.
+    void AnswerWhenSaved() const;
 };
 
 struct Response {

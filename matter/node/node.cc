@@ -96,7 +96,6 @@ server::Config Node::serverConfig() {
     own.GroupEndpoints = [this](uint8_t fabric, uint16_t group) {
         return device->GroupEndpoints(fabric, group);
     };
-    own.Commit = [this] { device->Commit(); };
     own.Flush = config.Flush;
     own.Logf = config.Logf;
     return own;

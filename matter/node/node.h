@@ -30,8 +30,8 @@ struct Config {
 
     device::Window Start;  // for the printed code; it is open while no home controls the node
 
-    // Saved state, and the functions that save it. They don't wait for the disk. An answer that
-    // reports a change waits for Flush, if they have called server::FlushedBeforeAnswer.
+    // Saved state, and the functions that save it. They don't wait for the disk: Flush does, before
+    // a change is answered.
     std::function<void()> Flush;
     device::State State;
     std::function<void(const device::State&)> OnState;

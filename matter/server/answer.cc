@@ -6,7 +6,7 @@ namespace tarnwel::server {
 void endRequest(frame& around, conversation on, const std::shared_ptr<request>& by,
                 std::optional<response> answer) {
     // Otherwise the exchange would end when the transport's handler returns.
-    if (answer && by->Unflushed) static_cast<void>(on.Keep());
+    if (answer && by->Unsaved) static_cast<void>(on.Keep());
     const auto end = [on, by, answer = std::move(answer)] {
         if (answer) {
             const auto sent = on.Send(answer->Opcode, answer->Payload);
@@ -15,7 +15,7 @@ void endRequest(frame& around, conversation on, const std::shared_ptr<request>& 
         on.Close();
         by->Finish();
     };
-    if (by->Unflushed) return around.afterFlush(end);
+    if (by->Unsaved) return around.afterFlush(end);
     end();
 }
 

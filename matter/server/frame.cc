@@ -46,10 +46,6 @@ bool frame::allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t clus
     return config.Access && config.Access->Allowed(subject, endpoint, cluster, needed);
 }
 
-void frame::commit() const {
-    if (config.Commit) config.Commit();
-}
-
 void frame::flush() const {
     if (config.Flush) config.Flush();
 }

@@ -28,10 +28,9 @@ public:
     bool allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t cluster,
                  dm::Privilege needed) const;
 
-    void commit() const;  // see Config::Commit
     void flush() const;
-    // Runs `answer` on another thread once all committed changes are on the disk. Answers that wait
-    // at the same time share one flush.
+    // Runs `answer` on another thread once all changes are on the disk. Answers that wait at the
+    // same time share one flush.
     void afterFlush(std::function<void()> answer);
     void finishAnswers();  // at the end, when no new request can begin
 

@@ -68,9 +68,9 @@ void handleGroup(frame& around, const transport::Message& message) {
     const auto by = std::make_shared<request>(message.Session);
     groupRequest all(around, message, *by);
     if (isOpcode(message, im::Opcode::WriteRequest)) {
-        by->CarryOut(around, [&] { all.Write(); });
+        all.Write();
     } else if (isOpcode(message, im::Opcode::InvokeRequest)) {
-        by->CarryOut(around, [&] { all.Invoke(); });
+        all.Invoke();
     } else {
         return around.log(*message.Session,
                           Format("IM opcode {:#x} can't be sent to a group", message.Opcode));

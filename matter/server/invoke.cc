@@ -85,11 +85,9 @@ void handleInvoke(frame& around, conversation on, ByteView payload, bool timed) 
 
     const auto by = std::make_shared<request>(on.Session(), timed);
     im::InvokeResponseMessage answer;
-    by->CarryOut(around, [&] {
-        for (const auto& one : wanted->InvokeRequests) {
-            answer.InvokeResponses.push_back(invokeOne(around, *by, one));
-        }
-    });
+    for (const auto& one : wanted->InvokeRequests) {
+        answer.InvokeResponses.push_back(invokeOne(around, *by, one));
+    }
     if (wanted->SuppressResponse) return endRequest(around, std::move(on), by, {});
     endRequest(around, std::move(on), by, response{im::Opcode::InvokeResponse, answer.Marshal()});
 }

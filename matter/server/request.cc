@@ -2,22 +2,7 @@
 
 #include <utility>
 
-#include "matter/server/frame.h"
-
 namespace tarnwel::server {
-
-namespace {
-
-// The request that runs on this thread.
-thread_local request* running = nullptr;
-
-}  // namespace
-
-bool FlushedBeforeAnswer() {
-    if (running == nullptr) return false;
-    running->Unflushed = true;
-    return true;
-}
 
 dm::Subject subjectOf(const transport::Session& session) {
     dm::Subject subject;
@@ -41,16 +26,8 @@ dm::Ctx request::At(uint16_t endpoint) {
             .Endpoint = endpoint,
             .Timed = Timed,
             .Session = this,
-            .After = [this](dm::RequestEnd work) { deferred.push_back(std::move(work)); }};
-}
-
-void request::CarryOut(const frame& around, const std::function<void()>& items) {
-    const struct turn {
-        explicit turn(request* by) { running = by; }
-        ~turn() { running = nullptr; }
-    } here(this);
-    items();
-    around.commit();
+            .After = [this](dm::RequestEnd work) { deferred.push_back(std::move(work)); },
+            .Unsaved = &Unsaved};
 }
 
 void request::Finish() {

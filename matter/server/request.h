@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <set>
 #include <vector>
@@ -9,8 +8,6 @@
 #include "matter/transport/session.h"
 
 namespace tarnwel::server {
-
-class frame;
 
 // The peer of a session, for access checks.
 dm::Subject subjectOf(const transport::Session& session);
@@ -24,8 +21,6 @@ public:
     request& operator=(const request&) = delete;
 
     dm::Ctx At(uint16_t endpoint);
-    // Runs `items`, the writes or commands of a message, and commits their changes.
-    void CarryOut(const frame& around, const std::function<void()>& items);
     // Runs the clusters' deferred work. That may close the session, so send the answer and close
     // its exchange first: only then is a lost answer repeated.
     void Finish();
@@ -37,7 +32,7 @@ public:
     // out.
     std::set<dm::Path> Written;
     bool Unfinished = false;  // its last message announced more
-    bool Unflushed = false;   // the answer must wait for the disk
+    bool Unsaved = false;     // the answer must wait for the disk
 
 private:
     Bytes AttestationChallenge() const override;

@@ -28,18 +28,11 @@ struct Config {
     std::vector<server::Saved> Saved;                     // as last passed to OnSaved
     std::function<void(const std::vector<server::Saved>&)> OnSaved;
     std::function<std::vector<uint16_t>(uint8_t fabric, uint16_t group)> GroupEndpoints;
-    // Called after the writes or commands of a message, to hand over changes that must be saved. It
-    // must not wait for the disk.
-    std::function<void()> Commit;
-    // Returns when those changes are on the disk. If FlushedBeforeAnswer was called, the answer
-    // waits for it; other requests are served meanwhile.
+    // Returns when everything that was changed so far is on the disk. An answer waits for it if a
+    // cluster has called dm::Ctx::AnswerWhenSaved; other requests are served meanwhile.
     std::function<void()> Flush;
     tarnwel::Logf Logf;
 };
-
-// For functions that save changes of a write or command. If one runs on this thread, returns true
-// and makes its answer wait for Config::Flush. Then the caller needn't wait.
-bool FlushedBeforeAnswer();
 
 class frame;
 class subscriptions;

@@ -231,7 +231,7 @@ class ListTest : public ServerTest {
 protected:
     ListTest() {
         oddCluster->entries = {"old"};
-        onCommit = [this] { onDisk += ListText(oddCluster->entries); };
+        onFlush = [this] { onDisk += ListText(oddCluster->entries); };
     }
 
     im::AttributeData empty() const {
@@ -244,7 +244,7 @@ protected:
     }
 
     const uint32_t version = node->Version(1, oddID);
-    std::string onDisk;  // every committed state
+    std::string onDisk;  // every saved state
 };
 
 TEST_F(ListTest, ARewriteKeepsItsRightsToTheEnd) {
@@ -281,7 +281,7 @@ TEST_F(ListTest, AWrongChunkEndsTheWrite) {
 }
 
 TEST_F(ServerTest, Commands) {
-    int deferred = 0;
+    std::atomic<int> deferred = 0;
     oddCluster->deferred = [&] { deferred++; };
     const struct {
         const char* name;
@@ -332,9 +332,9 @@ TEST_F(ServerTest, Commands) {
         EXPECT_EQ(c.by.Ask(Opcode::InvokeRequest, matter::InvokeRequest(c.commands)), c.want)
             << c.name;
     }
-    EXPECT_EQ(deferred, 2) << "after their answers";
+    until([&] { return deferred == 2; });
     admin->Say(Opcode::InvokeRequest, matter::InvokeRequest({Command(1, oddID, 0)}, false, true));
-    EXPECT_EQ(deferred, 3) << "also without one";
+    until([&] { return deferred == 3; });  // also without an answer
 }
 
 TEST_F(ServerTest, TimedInteractions) {
@@ -381,7 +381,7 @@ TEST_F(ServerTest, AnAnswerIsKeptThenSentAndItsExchangeClosedBeforeDeferredWork)
     };
     std::string seen;
     Signal done;
-    onCommit = [&] { seen += next(20ms); };
+    onFlush = [&] { seen += next(20ms); };
     oddCluster->deferred = [&] {
         for (int i = 0; i < 2; i++) seen += next(kit::Patience);
         done.Set();
@@ -402,7 +402,6 @@ TEST_F(ServerTest, AnswersShareAFlushAndHoldNobodyUp) {
         began.Set();
         EXPECT_TRUE(goOn.Wait(patience));
     };
-    oddCluster->onWrite = [] { EXPECT_TRUE(FlushedBeforeAnswer()); };
     const Bytes write =
         matter::WriteRequest({value(Attribute(1, oddID, odd::List), matter::Text("x"))});
     std::vector<Peer::Exchange> writers{admin->Say(Opcode::WriteRequest, write)};
@@ -413,7 +412,6 @@ TEST_F(ServerTest, AnswersShareAFlushAndHoldNobodyUp) {
     EXPECT_NE(admin->Ask(Opcode::InvokeRequest, on), "nothing") << "it saves nothing";
     SystemClock real;
     EXPECT_FALSE(writers.front()->Receive(Scope(Context::Root(real), 20ms)));
-    EXPECT_FALSE(FlushedBeforeAnswer());
     goOn.Set();
     for (const auto& writer : writers) EXPECT_EQ(statuses(admin->Hear(writer)), "0 ");
     EXPECT_EQ(flushes, 2);

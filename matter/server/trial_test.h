@@ -31,7 +31,7 @@ using namespace std::chrono_literals;
 constexpr uint32_t oddID = 0xFFF1FC01;
 
 // Unusual attributes: a list, a long text, one that needs a timed interaction, and one that nobody
-// may read.
+// may read. It saves whatever is written.
 class odd final : public dm::Cluster {
 public:
     enum : uint32_t { List = 0, Text = 1, Timed = 2, Hidden = 3, Broken = 4, Own = 5 };
@@ -67,7 +67,8 @@ public:
         return {};
     }
 
-    Result<void> Write(const dm::Ctx&, uint32_t, const dm::WriteValue& value) override {
+    Result<void> Write(const dm::Ctx& ctx, uint32_t, const dm::WriteValue& value) override {
+        ctx.AnswerWhenSaved();
         if (!value.Append) entries.clear();
         for (const tlv::Node& entry : value.Data.Kids()) entries.emplace_back(AsText(entry->Data));
         if (value.Append) entries.emplace_back(AsText(value.Data->Data));
@@ -76,6 +77,7 @@ public:
     }
 
     Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command, const tlv::Node&) override {
+        ctx.AnswerWhenSaved();
         if (deferred) ctx.Defer([work = deferred](bool) { work(); });
         if (command == 2) return dm::ClusterStatus{Status::Failure, 3};
         return dm::Response{9, cluster::Struct([](tlv::Writer& to) { to.Uint(0, 7); })};
@@ -128,9 +130,6 @@ protected:
         config.GroupEndpoints = [](uint8_t, uint16_t group) {
             return group == 5 ? std::vector<uint16_t>{1} : std::vector<uint16_t>();
         };
-        config.Commit = [this] {
-            if (onCommit) onCommit();
-        };
         config.Flush = [this] {
             if (onFlush) onFlush();
         };
@@ -166,7 +165,6 @@ protected:
     kit::Log log;
     Mutex mutex;
     std::vector<Saved> kept GUARDED_BY(mutex);
-    std::function<void()> onCommit;
     std::function<void()> onFlush;
 
     std::unique_ptr<Server> server;

@@ -32,14 +32,12 @@ Result<std::shared_ptr<dm::Cluster>> checkWrite(const frame& around, const reque
 
 im::WriteResponse applyWrites(const frame& around, request& by, const im::WriteRequest& wanted) {
     im::WriteResponse answer;
-    by.CarryOut(around, [&] {
-        for (const auto& one : wanted.WriteRequests) {
-            auto path = one.Path;
-            path.ListIndex.reset();
-            path.ListAppend = false;
-            answer.WriteResponses.push_back({path, writeOne(around, by, one)});
-        }
-    });
+    for (const auto& one : wanted.WriteRequests) {
+        auto path = one.Path;
+        path.ListIndex.reset();
+        path.ListAppend = false;
+        answer.WriteResponses.push_back({path, writeOne(around, by, one)});
+    }
     by.Unfinished = wanted.MoreChunkedMessages;
     return answer;
 }
@@ -57,7 +55,7 @@ Result<im::WriteRequest> chunkOf(const transport::Message& message, bool timed) 
 Result<void> writeChunks(const frame& around, const Context& context, const conversation& on,
                          request& by, im::WriteResponse answer) {
     for (;;) {
-        if (std::exchange(by.Unflushed, false)) around.flush();
+        if (std::exchange(by.Unsaved, false)) around.flush();
         TRY(on.Send(im::Opcode::WriteResponse, answer.Marshal()));
         if (!by.Unfinished) return {};
         TRY(const auto message, on.Receive(context));
