@@ -142,22 +142,25 @@ TEST(Instance, Get) {
     EXPECT_EQ(instance.Get("d"), std::nullopt);
 }
 
-TEST(Resolved, TheBestAddressOfTheLatestHost) {
+TEST(Resolved, TheAddressesOfTheLatestHost) {
     const auto hear = [](resolved& known, std::vector<Record> records) {
         known.Add(Response{0, {}, std::move(records), {}}.Marshal(), lamp);
-        const auto best = known.Best(1);
-        return best ? best->Text() : "none";
+        std::string all;
+        for (const auto& one : known.Endpoints(1)) all += one.Text() + " ";
+        return all;
     };
     resolved known;
-    EXPECT_EQ(hear(known, {address(host, "10.0.0.9", 120)}), "none");
-    EXPECT_EQ(hear(known, {{lamp, TypeSRV, ClassIN, 120, server(80, host)}}), "none");
-    EXPECT_EQ(hear(known, {address(host, "fe80::1", 120)}), "[fe80::1%lo]:80");
-    EXPECT_EQ(known.Best(0), std::nullopt);
-    EXPECT_EQ(hear(known, {address(host, "192.168.1.20", 120)}), "192.168.1.20:80");
-    EXPECT_EQ(hear(known, {address(host, "2001:db8::5", 120)}), "[2001:db8::5]:80");
+    EXPECT_EQ(hear(known, {address(host, "10.0.0.9", 120)}), "");
+    EXPECT_EQ(hear(known, {{lamp, TypeSRV, ClassIN, 120, server(80, host)}}), "");
+    EXPECT_EQ(hear(known, {address(host, "fe80::1", 120)}), "[fe80::1%lo]:80 ");
+    EXPECT_TRUE(known.Endpoints(0).empty());
+    EXPECT_EQ(hear(known, {address(host, "192.168.1.20", 120)}),
+              "192.168.1.20:80 [fe80::1%lo]:80 ");
+    EXPECT_EQ(hear(known, {address(host, "2001:db8::5", 120)}),
+              "[2001:db8::5]:80 192.168.1.20:80 [fe80::1%lo]:80 ");
     EXPECT_EQ(hear(known, {{lamp, TypeSRV, ClassIN, 120, server(81, {"new", "local"})},
                            address({"NEW", "local"}, "10.0.0.8", 120)}),
-              "10.0.0.8:81");
+              "10.0.0.8:81 ");
 }
 
 TEST(Browser, NeedsSomethingToLookForAndAnInterface) {

@@ -38,7 +38,7 @@ void tell(ByteView message) {
         known.Add(heard, {});
         where.Add(heard, lamp.InstanceName());
     }
-    (void)where.Best(1);
+    (void)where.Endpoints(1);
     for (const auto& batch : queries(known.Questions(MonoTime(std::chrono::minutes(1))))) {
         const auto asked = ParseQuery(BrowseQuery(1, batch));
         if (!asked || asked->Questions.size() != batch.size()) std::abort();

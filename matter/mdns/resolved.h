@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "matter/mdns/message.h"
@@ -14,8 +13,9 @@ struct resolved {
     std::vector<net::Address> Addrs;
 
     void Add(ByteView message, const Name& service);  // ignores anything but responses
-    // The address to try first: a global IPv6 one, then IPv4, then a link-local one in this zone.
-    std::optional<net::Endpoint> Best(uint32_t zone) const;
+    // In the order in which to try them: global IPv6 addresses, then IPv4, then link-local ones in
+    // this zone.
+    std::vector<net::Endpoint> Endpoints(uint32_t zone) const;
 };
 
 }  // namespace tarnwel::mdns

@@ -49,15 +49,21 @@ void resolved::Add(ByteView message, const Name& service) {
     }
 }
 
-std::optional<net::Endpoint> resolved::Best(uint32_t zone) const {
-    const auto best = std::ranges::min_element(Addrs, {}, rank);
-    if (Port == 0 || best == Addrs.end()) return std::nullopt;
-    const bool needsZone = rank(*best) == 2;
-    if (needsZone && zone == 0) return std::nullopt;
-    return net::Endpoint{needsZone ? best->WithZone(zone) : *best, Port};
+std::vector<net::Endpoint> resolved::Endpoints(uint32_t zone) const {
+    std::vector<net::Endpoint> all;
+    if (Port == 0) return all;
+    auto sorted = Addrs;
+    std::ranges::stable_sort(sorted, {}, rank);
+    for (const auto& address : sorted) {
+        const bool needsZone = rank(address) == 2;
+        if (needsZone && zone == 0) continue;
+        all.push_back({needsZone ? address.WithZone(zone) : address, Port});
+    }
+    return all;
 }
 
-Result<net::Endpoint> Resolver::Resolve(const Context& context, const Operational& node) const {
+Result<std::vector<net::Endpoint>> Resolver::Resolve(const Context& context,
+                                                     const Operational& node) const {
     if (Interface.empty()) return Error("mdns: Resolver needs an interface");
     asker everybody(context, Interface, 16);
     if (everybody.isDeaf()) return Error("mdns: no socket to resolve from");
@@ -70,7 +76,7 @@ Result<net::Endpoint> Resolver::Resolve(const Context& context, const Operationa
         const Scope pause(context, Interval);
         while (const auto answer = everybody.answers.Pop(pause)) {
             known.Add(*answer, service);
-            if (const auto found = known.Best(zone)) return *found;
+            if (auto found = known.Endpoints(zone); !found.empty()) return found;
         }
     }
     return context.Cause();

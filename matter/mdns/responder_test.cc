@@ -201,7 +201,7 @@ TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
     ASSERT_TRUE(responder->Start());
     const auto at = Resolver{"eth0"}.Resolve(real, fabric);
     ASSERT_TRUE(at) << at.error();
-    EXPECT_EQ(at->Text(), "[fd07::1]:5540");
+    EXPECT_EQ(at->front().Text(), "[fd07::1]:5540");
     std::vector<Instance> found;
     while (found.empty() && !real.Ended()) {
         found = *Browser{"eth0"}.Browse(real, milliseconds(200), {OperationalType});
@@ -227,7 +227,7 @@ TEST_P(ResponderOnWire, ResolverHearsWhatIsSaidToEverybody) {
     });
     const auto at = Resolver{"eth0"}.Resolve(real, fabric);
     ASSERT_TRUE(at) << at.error();
-    EXPECT_EQ(at->Text(), "[fd07::9]:80");
+    EXPECT_EQ(at->front().Text(), "[fd07::9]:80");
 }
 
 TEST(Responder, NeedsAnInterfaceToStart) {

@@ -93,6 +93,7 @@ server::Config Node::serverConfig() {
     own.Access = device;
     own.Saved = config.Subscriptions;
     own.OnSaved = config.OnSubscriptions;
+    own.OnSilent = [this](const server::Saved& one) { callBack({one.FabricIndex, one.NodeID}); };
     own.GroupEndpoints = [this](uint8_t fabric, uint16_t group) {
         return device->GroupEndpoints(fabric, group);
     };
@@ -126,9 +127,14 @@ Result<void> Node::AddEndpoint(dm::Endpoint endpoint) {
 }
 
 Result<void> Node::Serve() {
-    resumeSubscriptions();
+    for (const auto& one : server->Pending()) callBack({one.FabricIndex, one.NodeID});
     // Groups are also joined on an interface that appears later or comes back.
-    const auto watch = net::InterfaceWatch::Start(life, [this] { refreshGroups(); });
+    const auto watch = net::InterfaceWatch::Start(life, [this] {
+        refreshGroups();
+        const MutexLock lock(calling);
+        networkChanges++;
+        networkChanged.NotifyAll();
+    });
     if (!watch) config.Logf("node: {}", watch.error());
     return transport->Serve();
 }

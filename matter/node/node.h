@@ -50,8 +50,10 @@ struct Config {
     std::function<Result<void>(const std::optional<mdns::Commissioning>& window,
                                std::vector<mdns::Operational> fabrics)>
         Advertise;
-    // Finds the subscribers of an earlier run. Without it they have to connect by themselves.
-    std::function<Result<net::Endpoint>(const Context& context, const mdns::Operational& node)>
+    // Finds the addresses of subscribers who must be called back, the best first. Without it they
+    // have to connect by themselves.
+    std::function<Result<std::vector<net::Endpoint>>(const Context& context,
+                                                     const mdns::Operational& node)>
         Resolve;
     int ResumeRetries = 10;
     Duration ResumeWait = std::chrono::seconds(5);  // doubles with each try
@@ -87,7 +89,7 @@ private:
         std::string name;  // the interface's
         auto operator<=>(const membership&) const = default;
     };
-    // A controller whose subscriptions were saved.
+    // A controller with subscriptions that wait to be resumed.
     struct subscriber {
         uint8_t fabric = 0;
         uint64_t node = 0;
@@ -110,10 +112,13 @@ private:
     void refreshGroups();
 
     // resume.cc
-    void resumeSubscriptions();
+    void callBack(const subscriber& one);
     void resume(const subscriber& of);
+    Result<void> resume(const std::shared_ptr<const sigma::Fabric>& fabric,
+                        const std::vector<server::Saved>& waiting);
     std::vector<server::Saved> pendingOf(const subscriber& one);
     void drop(const std::vector<server::Saved>& all);
+    bool awaitNetwork(Duration longest);
     Result<std::shared_ptr<transport::Session>> reach(
         const std::shared_ptr<const sigma::Fabric>& fabric, uint64_t node);
 
@@ -125,6 +130,11 @@ private:
     Mutex advertising;  // keeps the announcements in order
     Mutex grouping;
     std::set<membership> joined GUARDED_BY(grouping);
+
+    Mutex calling;
+    Condition networkChanged;
+    uint64_t networkChanges GUARDED_BY(calling) = 0;
+    std::set<subscriber> called GUARDED_BY(calling);  // each has a thread
 
     // The device is destroyed first: its timers call the transport.
     std::unique_ptr<transport::Node> transport;

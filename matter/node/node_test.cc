@@ -57,7 +57,9 @@ TEST_F(NodeTest, JoinsAHomeAndResumesItsSubscription) {
         config.Resolve = [&](const Context&, const mdns::Operational& whom) {
             EXPECT_EQ(whom.CompressedFabricID, hub.CompressedFabric());
             EXPECT_EQ(whom.NodeID, matter::Hub::OwnNode);
-            return hub.Address();
+            // There is no route to the first address.
+            return std::vector{net::Endpoint{*net::Address::Parse("2001:db8::1"), 5540},
+                               hub.Address()};
         };
     });
     EXPECT_EQ(again.Advertised(), "closed, 1 fabrics");
@@ -67,6 +69,29 @@ TEST_F(NodeTest, JoinsAHomeAndResumesItsSubscription) {
 
     EXPECT_EQ(hub.Connect(again.Address()), "ok");
     EXPECT_EQ(hub.Invoke(1, OnOff, 0), "ok");
+}
+
+// The hub would wait for the next report, an hour or longer.
+TEST_F(NodeTest, AfterAnOutageTheSubscriberIsCalledBack) {
+    kit::FakeClock time;
+    std::unique_ptr<Trial> home;
+    home = std::make_unique<Trial>(time, disk, [&](Config& config) {
+        config.Resolve = [&](const Context&, const mdns::Operational&) {
+            home->Cable.Unplugged = false;
+            return std::vector{hub.Address()};
+        };
+    });
+    ASSERT_EQ(hub.Commission(home->Address(), Passcode), "ok");
+    EXPECT_EQ(hub.Subscribe({.Attributes = {matter::Attribute(1, OnOff, 0)}}, 0, 3600),
+              "1/0x6/0x0 = false");
+    home->Cable.Unplugged = true;
+    home->Lamp->Set(true);
+    std::string heard;
+    for (int seconds = 0; seconds < 60 && heard.empty(); seconds++) {
+        time.Advance(1s);
+        heard = hub.Heard(100ms);
+    }
+    EXPECT_EQ(heard, Format("#{}: 1/0x6/0x0 = true", hub.Subscription));
 }
 
 TEST_F(NodeTest, ASecondControllerComesAndGoes) {

@@ -6,8 +6,8 @@
 #include "base/wait.h"
 #include "matter/node/node.h"
 
-// Subscribers expect their subscriptions to survive a restart of the program. So the node connects
-// to them again.
+// Subscribers expect that their subscriptions survive a restart of the program, and some minutes
+// without a network. So the node connects to them again.
 namespace tarnwel::node {
 
 namespace {
@@ -19,12 +19,10 @@ constexpr Duration timeToReach = seconds(30);
 
 }  // namespace
 
-void Node::resumeSubscriptions() {
-    std::set<subscriber> all;
-    for (const auto& one : server->Pending()) all.insert({one.FabricIndex, one.NodeID});
-    for (const auto& one : all) {
-        threads.Start("matter resume", [this, one] { resume(one); });
-    }
+void Node::callBack(const subscriber& one) {
+    const MutexLock lock(calling);
+    if (!called.insert(one).second) return;
+    if (!threads.Start("matter resume", [this, one] { resume(one); })) called.erase(one);
 }
 
 void Node::resume(const subscriber& of) {
@@ -41,34 +39,55 @@ void Node::resume(const subscriber& of) {
                 "node: dropping {} saved subscriptions of node {}: no fabric or no "
                 "resolver",
                 waiting.size(), name);
-            return drop(waiting);
+            drop(waiting);
+            continue;
         }
-        const auto session = reach(*fabric, of.node);
-        if (session) {
-            config.Logf("node: opened {} to resume its subscriptions", (*session)->String());
-            for (const auto& one : waiting) {
-                const auto resumed = server->Resume(*session, one);
-                if (resumed || Is(resumed.error(), server::ErrNotWaiting)) continue;
-                config.Logf("node: dropped: {}", resumed.error());
-            }
-            return;
-        }
+        const auto resumed = resume(*fabric, waiting);
         if (life.Ended()) return;  // keep them for the next start
+        if (resumed) continue;
         config.Logf("node: reaching subscriber {} (try {} of {}): {}", name, attempt,
-                    config.ResumeRetries, session.error());
+                    config.ResumeRetries, resumed.error());
         if (attempt >= config.ResumeRetries) {
             config.Logf("node: dropping {} saved subscriptions of node {}", waiting.size(), name);
-            return drop(waiting);
+            drop(waiting);
+        } else if (awaitNetwork(backoff.Next())) {
+            backoff.Reset();
+            attempt = 0;
         }
-        if (!Sleep(life, backoff.Next())) return;
     }
 }
 
+// Fails if the subscriber doesn't answer.
+Result<void> Node::resume(const std::shared_ptr<const sigma::Fabric>& fabric,
+                          const std::vector<server::Saved>& waiting) {
+    TRY(const auto session, reach(fabric, waiting.front().NodeID));
+    config.Logf("node: opened {} to resume its subscriptions", session->String());
+    for (const auto& one : waiting) {
+        const auto resumed = server->Resume(session, one);
+        if (resumed || Is(resumed.error(), server::ErrNotWaiting)) continue;
+        if (Is(resumed.error(), server::ErrNoAnswer)) return resumed;
+        config.Logf("node: dropped: {}", resumed.error());
+    }
+    return {};
+}
+
+// Waits for this time. True if an interface has changed meanwhile: the network may be back.
+bool Node::awaitNetwork(Duration longest) {
+    const Scope limited(life, longest);
+    const MutexLock lock(calling);
+    const auto before = networkChanges;
+    return networkChanged.Wait(limited, calling,
+                               [&]() REQUIRES(calling) { return networkChanges != before; });
+}
+
+// If none is left, the subscriber's thread ends.
 std::vector<server::Saved> Node::pendingOf(const subscriber& one) {
+    const MutexLock lock(calling);
     auto all = server->Pending();
     std::erase_if(all, [&](const server::Saved& saved) {
         return subscriber{saved.FabricIndex, saved.NodeID} != one;
     });
+    if (all.empty()) called.erase(one);
     return all;
 }
 
@@ -79,8 +98,17 @@ void Node::drop(const std::vector<server::Saved>& all) {
 Result<std::shared_ptr<transport::Session>> Node::reach(
     const std::shared_ptr<const sigma::Fabric>& fabric, uint64_t node) {
     const Scope limited(life, timeToReach);
-    TRY(const auto address, config.Resolve(limited, {fabric->CompressedID, node}));
-    return transport->CASE(limited, address, fabric, node);
+    TRY(const auto addresses, config.Resolve(limited, {fabric->CompressedID, node}));
+    Result<std::shared_ptr<transport::Session>> session = Error("node: no route to it");
+    for (const auto& address : addresses) {
+        const net::UdpOptions there{
+            .Bind = {address.Host.Is4() ? net::Address::Any4() : net::Address::Any6(), 0},
+            .Peer = address};
+        if (!net::UdpSocket::Open(there)) continue;  // no route
+        session = transport->CASE(limited, address, fabric, node);
+        if (session || limited.Ended()) break;
+    }
+    return session;
 }
 
 }  // namespace tarnwel::node

@@ -27,7 +27,8 @@ protected:
     }
 
     static void nobody(Config& config) {
-        config.Resolve = [](const Context&, const mdns::Operational&) -> Result<net::Endpoint> {
+        config.Resolve = [](const Context&,
+                            const mdns::Operational&) -> Result<std::vector<net::Endpoint>> {
             return Error("nobody");
         };
         config.ResumeRetries = 3;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 #include <utility>
@@ -27,11 +28,39 @@ struct Disk {
     std::vector<sigma::Resumption> Resumptions;
 };
 
+// A socket that can be cut off from the network.
+class Cable final : public net::UdpSocket {
+public:
+    explicit Cable(std::unique_ptr<net::UdpSocket> socket) : socket(std::move(socket)) {}
+
+    Result<net::Datagram> Receive(const Context& context, std::span<uint8_t> into) override {
+        return socket->Receive(context, into);
+    }
+    Result<void> Send(ByteView octets, const net::Endpoint& to, const net::Address& from) override {
+        return Unplugged ? Result<void>() : socket->Send(octets, to, from);
+    }
+    void Close() override { socket->Close(); }
+    net::Endpoint Local() const override { return socket->Local(); }
+    Result<void> Join(const net::Address& group, uint32_t interface) override {
+        return socket->Join(group, interface);
+    }
+    Result<void> Leave(const net::Address& group, uint32_t interface) override {
+        return socket->Leave(group, interface);
+    }
+    Result<void> SetMulticast(uint32_t interface, int hops) override {
+        return socket->SetMulticast(interface, hops);
+    }
+
+    std::atomic<bool> Unplugged = false;
+
+private:
+    const std::unique_ptr<net::UdpSocket> socket;
+};
+
 class Trial {
 public:
     Trial(Clock& clock, Disk& disk, const std::function<void(Config&)>& edit = {})
         : Lamp(std::make_shared<cluster::OnOff>(false, clock)) {
-        socket = *net::UdpSocket::Open({.Bind = {net::Address::Any6(), 0}, .BothFamilies = true});
         const Bytes salt(32, 1);
         Config config{
             .Basic =
@@ -62,7 +91,7 @@ public:
                 },
         };
         if (edit) edit(config);
-        node = *Node::New(clock, *socket, std::move(config));
+        node = *Node::New(clock, Cable, std::move(config));
         dm::Endpoint lamp;
         lamp.ID = 1;
         lamp.Clusters = {Lamp, node->Device().Groups({})};
@@ -71,7 +100,7 @@ public:
     }
     ~Trial() { node->Close(); }
 
-    net::Endpoint Address() const { return {net::Address::Loopback6(), socket->Local().Port}; }
+    net::Endpoint Address() const { return {net::Address::Loopback6(), Cable.Local().Port}; }
 
     // Give the next announcement on the network, and the next log line.
     std::string Advertised() { return next(advertised); }
@@ -83,6 +112,8 @@ public:
     Node& Own() { return *node; }
 
     const std::shared_ptr<cluster::OnOff> Lamp;
+    node::Cable Cable{
+        *net::UdpSocket::Open({.Bind = {net::Address::Any6(), 0}, .BothFamilies = true})};
 
 private:
     static bool comes(Queue<std::string>& of, const std::string& what) {
@@ -98,7 +129,6 @@ private:
 
     Queue<std::string> advertised{100};
     Queue<std::string> log{100};
-    std::unique_ptr<net::UdpSocket> socket;
     std::unique_ptr<Node> node;
     Thread serving;
 };

@@ -28,6 +28,7 @@ void Server::Close() {
     table->StopWatching();
     around->life.Cancel();
     around->threads.Join();
+    table->Clear();
     around->finishAnswers();
 }
 

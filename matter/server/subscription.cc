@@ -11,7 +11,8 @@ namespace tarnwel::server {
 using std::chrono::seconds;
 
 subscription::subscription(const frame& around, uint32_t id,
-                           std::shared_ptr<transport::Session> session, im::SubscribeRequest wanted)
+                           std::shared_ptr<transport::Session> session, im::SubscribeRequest wanted,
+                           std::function<void()> onEnd)
     : ID(id),
       Session(std::move(session)),
       FabricIndex(Session->FabricIndex()),
@@ -19,7 +20,9 @@ subscription::subscription(const frame& around, uint32_t id,
       wanted(std::move(wanted)),
       hold(Session),
       life(around.life),
-      sessionEnd(Session->Lifetime(), [this] { End(Session->Lifetime().Cause()); }) {}
+      sessionEnd(Session->Lifetime(), [this] { End(Session->Lifetime().Cause()); }),
+      ownEnd(life, std::move(onEnd)),
+      reporting(life, "subscription", [this](const Context&) { makeReport(); }) {}
 
 Result<void> subscription::Prime(const conversation& on) {
     TRY(reportAll(on));
@@ -32,28 +35,29 @@ Result<void> subscription::Resume() {
     return reportAll(on);
 }
 
-Error subscription::Serve() {
-    for (;;) {
-        if (const auto due = awaitTurn(around.clock.Now().Mono); !due) return due.error();
-        if (const auto told = reportNews(); !told) return told.error();
-    }
+std::optional<Error> subscription::Ended() const {
+    if (!life.Ended()) return {};
+    return life.Cause();
 }
 
-// Waits until the next report is due: after the minimum interval if there are changes, otherwise
-// after the maximum interval.
-Result<void> subscription::awaitTurn(MonoTime lastReport) {
-    for (;;) {
-        if (life.Ended()) return life.Cause();
-        bool news = false;
-        {
-            const MutexLock lock(mutex);
-            news = urgent || !dirty.empty();
-        }
-        const seconds interval(news ? wanted.MinIntervalFloor : wanted.MaxIntervalCeiling);
-        const Duration left = lastReport + interval - around.clock.Now().Mono;
-        if (left <= Duration()) return {};
-        TRY(wake.WaitFor(life, left));
-    }
+void subscription::Start() {
+    const MutexLock lock(mutex);
+    lastReport = around.clock.Now().Mono;
+    plan();
+}
+
+void subscription::makeReport() {
+    if (const auto told = reportNews(); !told) return End(told.error());
+    Start();  // the intervals count from the end of the last report
+}
+
+// The next report is due after the minimum interval if there are changes, otherwise after the
+// maximum interval.
+void subscription::plan() {
+    if (!lastReport) return;
+    const bool news = urgent || !dirty.empty();
+    const seconds interval(news ? wanted.MinIntervalFloor : wanted.MaxIntervalCeiling);
+    reporting.Set(*lastReport + interval - around.clock.Now().Mono);
 }
 
 // Call it before reading the values: changes during the reading are then reported again.
@@ -82,14 +86,17 @@ void subscription::Mark(const dm::Change& change) {
     if (change.Event != nullptr) {
         const auto* const path = pathOf(wanted, *change.Event);
         if (path == nullptr || !path->IsUrgent.value_or(false)) return;
-        const MutexLock lock(mutex);
+    } else if (!covers(wanted, change.Path)) {
+        return;
+    }
+    const MutexLock lock(mutex);
+    const bool planned = urgent || !dirty.empty();
+    if (change.Event != nullptr) {
         urgent = true;
     } else {
-        if (!covers(wanted, change.Path)) return;
-        const MutexLock lock(mutex);
         dirty.insert(change.Path);
     }
-    wake.Set();
+    if (!planned) plan();
 }
 
 bool subscription::IsOf(const transport::Session& peer) const {

@@ -1,32 +1,36 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 
-#include "base/wait.h"
+#include "base/late_work.h"
 #include "matter/server/conversation.h"
 
 namespace tarnwel::server {
 
 // One controller's subscription. It ends with its session, and with the server.
 //
-// Only one thread at a time may report: first with Prime or Resume, then with Serve. Any thread may
-// call the rest.
+// Call Prime or Resume first, then Start. Any thread may call the rest. It has a thread only while
+// it reports, for which the destructor waits.
 class subscription {
 public:
+    // `onEnd` is called when it ends, for whatever reason. It must not wait.
     subscription(const frame& around, uint32_t id, std::shared_ptr<transport::Session> session,
-                 im::SubscribeRequest wanted);
+                 im::SubscribeRequest wanted, std::function<void()> onEnd);
 
-    // Both report everything that it covers: Prime as the answer to its request, Resume after a
-    // restart.
+    // Both report everything that it covers: Prime as the answer to its request, Resume to a
+    // subscriber who was called back.
     Result<void> Prime(const conversation& on);
     Result<void> Resume();
-    // Reports changes, or sends empty reports, until it ends. Returns the reason.
-    Error Serve();
+    // From now on it reports changes, or sends empty reports, until it ends.
+    void Start();
 
     void Mark(const dm::Change& change);  // for the next report, if the subscription covers it
     void End(const Error& why) { life.Cancel(why); }
+    std::optional<Error> Ended() const;  // the reason
 
     // Whether it belongs to the same controller, maybe on an earlier session.
     bool IsOf(const transport::Session& peer) const;
@@ -41,21 +45,25 @@ private:
     std::set<dm::Path> take();
     Result<void> reportAll(const conversation& on);
     Result<void> reportNews();
-    Result<void> awaitTurn(MonoTime lastReport);
+    void makeReport();
+    void plan() REQUIRES(mutex);
 
     const frame& around;
     const im::SubscribeRequest wanted;
     const transport::SessionHold hold;
     Scope life;
     const EndHook sessionEnd;
+    const EndHook ownEnd;
 
     uint64_t nextEvent = 0;  // the first that was not reported; only for the reporting thread
 
-    // Changes since the last report.
     Mutex mutex;
+    std::optional<MonoTime> lastReport GUARDED_BY(mutex);  // none before Start
+    // Changes since the last report.
     std::set<dm::Path> dirty GUARDED_BY(mutex);
     bool urgent GUARDED_BY(mutex) = false;  // an event that must not wait
-    Signal wake;
+
+    LateWork reporting;
 };
 
 }  // namespace tarnwel::server

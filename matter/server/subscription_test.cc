@@ -146,22 +146,25 @@ TEST_F(SubscriptionTest, ItEndsWithItsSession) {
 }
 
 TEST_F(SubscriptionTest, PlacesAndReplacement) {
-    for (int i = 0; i < 16; i++) establish(*admin, light1, 0, 600, true);
+    for (int i = 0; i < 64; i++) establish(*admin, light1, 0, 600, true);
     const Bytes more = matter::SubscribeRequest(light1, 0, 600, true);
     EXPECT_EQ(admin->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
     const auto other = peer(77, true, 2);
     for (int i = 0; i < 3; i++) establish(*other, light1, 0, 600, true);
-    EXPECT_EQ(server->Subscriptions(), 19U) << "each home gets a few";
+    EXPECT_EQ(server->Subscriptions(), 67U) << "each home gets a few";
 
-    // Another controller of the first home replaces subscriptions of the one that has so many.
+    // Another controller of the first home replaces a subscription of the one that has so many. That
+    // one learns of it by the end of its session, and subscribes again.
     const auto hub = peer(88);
-    for (int i = 0; i < 8; i++) establish(*hub, light1, 0, 600, true);
-    EXPECT_EQ(hub->Ask(Opcode::SubscribeRequest, more), "1 {0: 137, 255: 12}");
-    until([&] { return list().size() == 19; });
+    establish(*hub, light1, 0, 600, true);
+    EXPECT_TRUE(admin->Session->Lifetime().Ended());
+    until([&] { return list().size() == 4; });
 
+    const auto back = peer(77);
+    for (int i = 0; i < 5; i++) establish(*back, light1, 0, 600, true);
     const auto again = peer(77);  // the same controller on a new session
     establish(*again, light1, 0, 600);
-    until([&] { return server->Subscriptions() == 12; });
+    EXPECT_EQ(server->Subscriptions(), 5U);
     EXPECT_EQ(again->Ask(Opcode::SubscribeRequest, matter::SubscribeRequest({}, 0, 1)),
               "1 {0: 128, 255: 12}");
     EXPECT_EQ(again->Ask(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 2, 1)),
@@ -256,24 +259,50 @@ TEST_F(SubscriptionTest, WaysForAWaitingOneToLeaveTheList) {
     EXPECT_EQ(listed(), "4 ");
 }
 
-TEST_F(SubscriptionTest, PlacesAreLimitedAfterARestart) {
+TEST_F(SubscriptionTest, AllAreResumedAfterARestart) {
     std::vector<Saved> saved;
-    for (uint32_t id = 1; id <= 17; id++) {
+    for (uint32_t id = 1; id <= 67; id++) {
         saved.push_back({.ID = id,
                          .FabricIndex = 1,
-                         .NodeID = id < 17 ? 77U : 88U,
+                         .NodeID = 77,
                          .MaxInterval = 60,
                          .Attributes = {Attribute(1, 6, 0)}});
     }
     start(saved);
-    const auto hub = peer(88);
-    const auto resume = [&](Peer& by, const Saved& one) {
-        Thread answering("answering", [&] { Peer::Confirm(by.Called()); });
-        return kit::Show(server->Resume(by.Session, one));
-    };
-    for (const auto& one : saved) EXPECT_EQ(resume(one.NodeID == 77 ? *admin : *hub, one), "ok");
-    EXPECT_EQ(server->Subscriptions(), 16U);
-    EXPECT_EQ(list().back().NodeID, 88U);
+    for (const auto& one : saved) {
+        const Thread answering("answering", [&] { Peer::Confirm(admin->Called()); });
+        EXPECT_EQ(kit::Show(server->Resume(admin->Session, one)), "ok");
+    }
+    EXPECT_EQ(server->Subscriptions(), 67U);
+    EXPECT_EQ(list().size(), 67U);
+}
+
+// As after some minutes without Wi-Fi.
+TEST_F(SubscriptionTest, ASilentSubscriberCanBeCalledBack) {
+    establish(*admin, light1, 0, 3600);
+    light->Set(true);
+    admin->Called()->Fail(transport::ErrNoAck);
+    until([&] { return silent == 1; });
+    EXPECT_EQ(list().size(), 1U);
+    ASSERT_EQ(server->Pending().size(), 1U);
+    const auto saved = server->Pending().front();
+    light->Set(false);
+
+    const auto back = peer(77);
+    for (const bool answers : {false, true}) {
+        const Thread hub("hub", [&] {
+            const auto on = back->Called();
+            ASSERT_TRUE(on);
+            EXPECT_NE(back->Hear(on).find("2: false"), std::string::npos);
+            answers ? Peer::Confirm(on) : on->Fail(transport::ErrNoAck);
+        });
+        EXPECT_EQ(
+            kit::Show(server->Resume(back->Session, saved)),
+            answers ? "ok" : Format("server: the subscriber doesn't answer: {:#x}", saved.ID));
+        EXPECT_EQ(server->Pending().empty(), answers);
+    }
+    light->Set(true);
+    EXPECT_NE(back->Hear(back->Called()).find("2: true"), std::string::npos);
 }
 
 TEST(Saved, FormInTheStateFile) {

@@ -36,6 +36,8 @@ im::SubscribeRequest requestOf(const Saved& saved) {
     return wanted;
 }
 
+bool isSilence(const Error& why) { return Is(why, transport::ErrNoAck) || Is(why, ErrTimeout); }
+
 bool isTo(const transport::Session& session, const Saved& subscriber) {
     return session.CASE && session.FabricIndex() == subscriber.FabricIndex &&
            session.PeerNodeID == subscriber.NodeID;
@@ -49,7 +51,8 @@ std::vector<Saved> listOf(const std::map<uint32_t, Saved>& byID) {
 
 }  // namespace
 
-subscriptions::subscriptions(frame& around) : around(around) {
+subscriptions::subscriptions(frame& around)
+    : around(around), sweeper(around.life, "subscriptions", [this](const Context&) { sweep(); }) {
     for (const auto& one : around.config.Saved) pending[one.ID] = one;
     stopWatching = around.config.Node->Watch([watching = self.Get()](const dm::Change& change) {
         if (const auto all = watching.lock()) all->changed(change);
@@ -59,6 +62,14 @@ subscriptions::subscriptions(frame& around) : around(around) {
 void subscriptions::StopWatching() {
     stopWatching();
     self.TakeBack();
+}
+
+void subscriptions::Clear() {
+    sweeper.Settle();
+    MutexLock lock(mutex);
+    const auto last = std::exchange(table, {});
+    const auto more = std::exchange(retired, {});
+    lock.Unlock();  // before they are destroyed
 }
 
 size_t subscriptions::Count() {
@@ -78,7 +89,7 @@ void subscriptions::HandleSubscribe(conversation on, ByteView payload) {
     {
         const MutexLock lock(mutex);
         replaced = !wanted->KeepSubscriptions && replaceOlder(*on.Session());
-        one = add(freeID(), on.Session(), *std::move(wanted));
+        if (makeRoom(*on.Session())) one = add(freeID(), on.Session(), *std::move(wanted));
     }
     if (!one) {
         on.Refuse(im::Status::ResourceExhausted);
@@ -91,14 +102,19 @@ void subscriptions::HandleSubscribe(conversation on, ByteView payload) {
 
 // A peer's new subscription replaces all its earlier ones.
 bool subscriptions::replaceOlder(const transport::Session& by) {
-    const auto ended = std::erase_if(table, [&](const auto& entry) {
-        if (!entry.holder->IsOf(by)) return false;
-        entry.holder->End(errReplaced);
-        return true;
-    });
+    const auto before = table.size();
+    for (auto one = table.begin(); one != table.end();) {
+        one = one->holder->IsOf(by) ? retire(one, errReplaced) : std::next(one);
+    }
     const auto dropped =
         std::erase_if(pending, [&](const auto& entry) { return isTo(by, entry.second); });
-    return ended + dropped > 0;
+    return dropped > 0 || table.size() < before;
+}
+
+subscriptions::places::iterator subscriptions::retire(places::iterator one, const Error& why) {
+    one->holder->End(why);
+    retired.push_back(std::move(one->holder));
+    return table.erase(one);
 }
 
 uint32_t subscriptions::freeID() const {
@@ -115,12 +131,13 @@ bool subscriptions::isActive(uint32_t id) const {
 subscriptions::pointer subscriptions::add(uint32_t id,
                                           const std::shared_ptr<transport::Session>& session,
                                           im::SubscribeRequest wanted) {
-    if (isActive(id) || !makeRoom(*session)) return {};
-    table.push_back({std::make_shared<subscription>(around, id, session, std::move(wanted))});
+    table.push_back({std::make_shared<subscription>(around, id, session, std::move(wanted),
+                                                    [this] { sweeper.Set(Duration::zero()); })});
     return table.back().holder;
 }
 
-// A replaced subscription stays on the saved list until the new one is established.
+// Whoever gives way learns of it by the end of the session, and can subscribe again. The saved list
+// stays as it is until the newcomer's subscription is established.
 bool subscriptions::makeRoom(const transport::Session& newcomer) {
     if (table.size() < around.config.MaxSubscriptions) return true;
     const uint8_t fabric = newcomer.FabricIndex();
@@ -130,14 +147,10 @@ bool subscriptions::makeRoom(const transport::Session& newcomer) {
     const auto leaving = FindPlaceFor(newcomer.Peer(), table,
                                       [](const place& one) { return one.holder->Session->Peer(); });
     if (leaving == table.end()) return false;
-    leaving->holder->End(errDisplaced);
-    table.erase(leaving);
+    const auto session = leaving->holder->Session;
+    retire(leaving, errDisplaced);
+    session->Close();
     return true;
-}
-
-// table.end() once it was removed.
-subscriptions::places::iterator subscriptions::placeOf(const pointer& one) {
-    return std::ranges::find(table, one, &place::holder);
 }
 
 void subscriptions::begin(const pointer& one, const conversation& on) {
@@ -148,45 +161,65 @@ void subscriptions::begin(const pointer& one, const conversation& on) {
         return remove(one);
     }
     establish(one, "established");
-    serve(one);
 }
 
 void subscriptions::establish(const pointer& one, const char* how) {
     around.log(*one->Session, Format("subscription {:#x} {}, {}", one->ID, how, one->Intervals()));
     {
         const MutexLock lock(mutex);
-        if (const auto own = placeOf(one); own != table.end()) own->live = true;
+        const auto own = std::ranges::find(table, one, &place::holder);
+        if (own != table.end()) own->live = true;
         pending.erase(one->ID);
     }
     save();
+    one->Start();
+    if (one->Ended()) sweeper.Set(Duration::zero());  // it left it alone until now
 }
 
-void subscriptions::serve(const pointer& one) {
-    if (const auto why = one->Serve(); !Is(why, errReplaced)) {
+// For those that are not established yet.
+void subscriptions::remove(const pointer& one) {
+    const MutexLock lock(mutex);
+    std::erase_if(table, [&](const place& entry) { return entry.holder == one; });
+}
+
+// A subscriber who doesn't answer may only be out of reach: then its subscription waits until
+// somebody calls it back.
+void subscriptions::sweep() {
+    MutexLock lock(mutex);
+    auto gone = std::exchange(retired, {});
+    std::vector<Saved> silent;
+    bool forgotten = false;
+    for (auto one = table.begin(); one != table.end();) {
+        const auto why = one->holder->Ended();
+        if (!why || !one->live) {
+            ++one;
+            continue;
+        }
+        if (isSilence(*why) && one->holder->Session->CASE) {
+            silent.push_back(one->holder->Saved());
+            pending[one->holder->ID] = silent.back();
+        } else {
+            forgotten = true;
+        }
+        gone.push_back(std::move(one->holder));
+        one = table.erase(one);
+    }
+    lock.Unlock();
+
+    for (const auto& one : gone) {
+        const auto why = *one->Ended();
+        if (Is(why, errReplaced)) continue;
         around.log(*one->Session, Format("subscription {:#x} ended: {}", one->ID, why));
     }
-    remove(one);
-}
-
-void subscriptions::remove(const pointer& one) {
-    bool wasLive = false;
-    {
-        const MutexLock lock(mutex);
-        const auto own = placeOf(one);
-        if (own == table.end()) return;
-        wasLive = own->live;
-        table.erase(own);
+    if (forgotten) save();
+    for (const auto& one : silent) {
+        if (around.config.OnSilent) around.config.OnSilent(one);
     }
-    if (wasLive) save();
 }
 
 void subscriptions::changed(const dm::Change& change) {
-    std::vector<pointer> all;
-    {
-        const MutexLock lock(mutex);
-        for (const auto& one : table) all.push_back(one.holder);
-    }
-    for (const auto& one : all) one->Mark(change);
+    const MutexLock lock(mutex);
+    for (const auto& one : table) one.holder->Mark(change);
 }
 
 std::vector<Saved> subscriptions::saved() {
@@ -227,27 +260,24 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
                       session->String(), saved.NodeID, saved.FabricIndex);
     }
     auto wanted = requestOf(saved);
-    const bool readable = mayRead(around, session, wanted);
+    if (!mayRead(around, session, wanted)) {
+        Drop(saved.ID);
+        return Errorf("server: no more rights for subscription {:#x}", saved.ID);
+    }
     pointer one;
     {
         const MutexLock lock(mutex);
-        if (!pending.contains(saved.ID)) return ErrNotWaiting;
-        if (readable) one = add(saved.ID, session, std::move(wanted));
-    }
-    if (!one) {
-        Drop(saved.ID);
-        return Errorf("server: no {} subscription {:#x}",
-                      readable ? "room to resume" : "more rights for", saved.ID);
+        if (!pending.contains(saved.ID) || isActive(saved.ID)) return ErrNotWaiting;
+        one = add(saved.ID, session, std::move(wanted));
     }
     if (const auto told = one->Resume(); !told) {
         remove(one);
+        if (isSilence(told.error())) return Detailed(ErrNoAnswer, Format("{:#x}", saved.ID));
         Drop(saved.ID);
         return Wrap(Format("server: resuming subscription {:#x}", saved.ID), told.error());
     }
     establish(one, "resumed");
-    if (around.threads.Start("subscription", [this, one] { serve(one); })) return {};
-    remove(one);
-    return Errorf("server: couldn't start a thread for subscription {:#x}", saved.ID);
+    return {};
 }
 
 }  // namespace tarnwel::server

@@ -10,14 +10,16 @@
 
 namespace tarnwel::server {
 
-// The table of a server's subscriptions: it assigns places, runs a thread for each, and keeps the
-// saved list. Any thread may call it.
+// The table of a server's subscriptions: it assigns places and keeps the saved list. Any thread may
+// call it.
 class subscriptions {
 public:
     explicit subscriptions(frame& around);
     // Call this at the end, since the node's clusters live longer. Returns when none of them is
     // reporting a change any more.
     void StopWatching();
+    // Waits for reports in progress. Call it when the server's life has ended.
+    void Clear();
 
     void HandleSubscribe(conversation on, ByteView payload);
     size_t Count();
@@ -39,15 +41,14 @@ private:
     bool makeRoom(const transport::Session& newcomer) REQUIRES(mutex);
     bool isActive(uint32_t id) const REQUIRES(mutex);
     uint32_t freeID() const REQUIRES(mutex);
-    // Gives nullptr when there is no room.
     pointer add(uint32_t id, const std::shared_ptr<transport::Session>& session,
                 im::SubscribeRequest wanted) REQUIRES(mutex);
-    places::iterator placeOf(const pointer& one) REQUIRES(mutex);
 
     void begin(const pointer& one, const conversation& on);
     void establish(const pointer& one, const char* how);
-    void serve(const pointer& one);
     void remove(const pointer& one);
+    places::iterator retire(places::iterator one, const Error& why) REQUIRES(mutex);
+    void sweep();
     void changed(const dm::Change& change);
 
     std::vector<Saved> saved();
@@ -57,7 +58,9 @@ private:
 
     Mutex saving;  // keeps OnSaved's calls in order; taken before `mutex`
     Mutex mutex;
-    places table GUARDED_BY(mutex);  // the oldest first
+    LateWork sweeper;                                // removes those that have ended
+    places table GUARDED_BY(mutex);                  // the oldest first
+    std::vector<pointer> retired GUARDED_BY(mutex);  // for the sweeper, who may wait for their end
     std::map<uint32_t, Saved> pending GUARDED_BY(mutex);
 
     Lent<subscriptions> self{*this};

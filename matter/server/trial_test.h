@@ -127,6 +127,7 @@ protected:
             const MutexLock lock(mutex);
             kept = list;
         };
+        config.OnSilent = [this](const Saved&) { silent++; };
         config.GroupEndpoints = [](uint8_t, uint16_t group) {
             return group == 5 ? std::vector<uint16_t>{1} : std::vector<uint16_t>();
         };
@@ -165,6 +166,7 @@ protected:
     kit::Log log;
     Mutex mutex;
     std::vector<Saved> kept GUARDED_BY(mutex);
+    std::atomic<int> silent = 0;  // subscribers who didn't answer
     std::function<void()> onFlush;
 
     std::unique_ptr<Server> server;
