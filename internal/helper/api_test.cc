@@ -68,7 +68,8 @@ TEST_F(Api, ChangesSettings) {
     EXPECT_EQ(
         Home.Saved,
         R"({"timers":{"1":{"seconds":60,"random":5,"repeat":true,"label":"Tea"}},)"
-        R"("alerts":{"1":{"message":"Hello"}},"dates":{"1":{"from":1001,"until":1031,"inRange":true}}})");
+        R"("alerts":{"1":{"message":"Hello"}},"dates":{"1":{"from":1001,"until":1031,"inRange":true,)"
+        R"("since":"2026-10-17T19:41:48Z"}}})");
 }
 
 TEST_F(Api, ShowsTheState) {

@@ -27,7 +27,8 @@ compares::compares(core& shared, values& values)
                           .Endpoint = 1001,
                           .Step = 1,
                           .Parts = {{"holds", 0, "contact", "open"}}}),
-      from(values) {
+      from(values),
+      lastAnswers(static_cast<size_t>(Count())) {
     offer(settingsTable(
         {
             member(&Compare::A, {.Role = "a", .Attribute = A, .Type = "source", .MaxBytes = 200}),
@@ -45,7 +46,7 @@ compares::compares(core& shared, values& values)
         },
         im::Status::ConstraintError, true));
     for (int n = 1; n <= Count(); n++) {
-        contacts.push_back(std::make_shared<cluster::BooleanState>(true));
+        contacts.push_back(std::make_shared<cluster::BooleanState>(!read(n).Holds));
     }
     from.Follow([this](const Moment& now, change& after)
                     REQUIRES(this->shared.mutex) { update(now, after); });
@@ -63,8 +64,9 @@ Compare compares::kept(int compare) const { return recordOf(shared.state.Compare
 Result<void> compares::keep(int compare, const Compare& next, change& after) {
     TRY(parseSource(next.A));
     TRY(parseSource(next.B));
-    if (next != kept(compare)) holds[compare] = false;
-    shared.state.Compares[compare] = next;
+    auto record = next;
+    if (next != kept(compare)) record.Holds = false;
+    shared.state.Compares[compare] = record;
     after.Save();
     from.Held();
     from.UpdateAll(shared.clock.Now(), after);
@@ -75,9 +77,16 @@ Result<void> compares::keep(int compare, const Compare& next, change& after) {
 void compares::update(const Moment& now, change& after) {
     for (int n = 1; n <= Count(); n++) {
         const auto compare = kept(n);
+        const auto a = valueOf(compare.A, now);
         const auto b = compare.B.empty() ? 0 : valueOf(compare.B, now);
-        holds[n] = isMet(compare, valueOf(compare.A, now), b, holds[n]);
-        after.Show([this, n]() REQUIRES(shared.mutex) { return holds[n]; },
+        const bool holds = of(lastAnswers, n).Stands(a && b, now.Mono)
+                               ? compare.Holds
+                               : isMet(compare, a, b, compare.Holds);
+        if (holds != compare.Holds) {
+            shared.state.Compares[n].Holds = holds;
+            after.Save();
+        }
+        after.Show([this, n]() REQUIRES(shared.mutex) { return kept(n).Holds; },
                    [contact = of(contacts, n)](bool open) { contact->Set(!open); });
     }
 }

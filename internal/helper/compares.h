@@ -1,9 +1,9 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <vector>
 
+#include "internal/helper/last_answer.h"
 #include "internal/helper/record_kind.h"
 #include "internal/helper/values.h"
 #include "matter/cluster/sensors.h"
@@ -26,7 +26,7 @@ private:
 
     values& from;
     std::vector<std::shared_ptr<cluster::BooleanState>> contacts;
-    std::map<int, bool> holds GUARDED_BY(shared.mutex);
+    std::vector<lastAnswer> lastAnswers GUARDED_BY(shared.mutex);
 };
 
 // Whether A is above or below B. Once true, it stays true until A is back by more than the margin.

@@ -68,6 +68,35 @@ TEST(Compares, NewSettingsStartWithoutTheMargin) {
     EXPECT_TRUE(home.IsClosed(contact));
 }
 
+// Otherwise each restart would run the home's rules again.
+TEST(Compares, TheLastAnswerStandsUntilTheValuesAreKnown) {
+    State saved;
+    saved.Compares[2] = {.A = "home:a/b", .Op = 1, .Offset = 1000, .Margin = 200, .Holds = true};
+    std::optional<Reading> told;
+    const auto begin = [&](Trial& home) {
+        home.Own->SetHomeValues([&](const auto&, const auto&) { return told; });
+        EXPECT_FALSE(home.IsClosed(contact));
+        home.OnChange = [](const dm::Change& change) {
+            EXPECT_NE(change.Path.Cluster, booleanStateCluster);
+        };
+        home.Advance(2h);
+        EXPECT_FALSE(home.IsClosed(contact));
+        home.OnChange = nullptr;
+    };
+    Trial silent({.Compares = 2}, saved);
+    begin(silent);
+    silent.Advance(10s);
+    EXPECT_TRUE(silent.IsClosed(contact)) << "nobody will tell it any more";
+
+    Trial home({.Compares = 2}, saved);
+    told = {9, home.Clock.Now().Wall + 1h};
+    begin(home);
+    told.reset();
+    home.Advance(10s);
+    EXPECT_TRUE(home.IsClosed(contact));
+    EXPECT_EQ(home.Saved.find("holds"), std::string::npos);
+}
+
 TEST(Compares, ATickDoesNotUndoANewerResult) {
     const Compare always{.A = "number:1", .Op = 1, .Offset = -100};
     Trial home({.Numbers = 1, .Compares = 2}, {.Compares = {{1, always}, {2, always}}});

@@ -38,7 +38,8 @@ dateRanges::dateRanges(core& shared)
                     .Count = &Counts::Dates,
                     .Endpoint = 301,
                     .Step = 1,
-                    .Parts = {{"inRange", 0, "contact", "closed"}}}) {
+                    .Parts = {{"inRange", 0, "contact", "closed"}}}),
+      lastAnswers(static_cast<size_t>(Count()), lastAnswer(std::chrono::hours(24))) {
     offer(settingsTable({
         {.Role = "from",
          .Attribute = From,
@@ -79,8 +80,7 @@ Result<void> dateRanges::Set(int n, const Dates& days) {
     auto& range = shared.state.Dates[n];
     range.From = days.From;
     range.Until = days.Until;
-    now.Save();
-    judge(n, shared.clock.Now(), now);
+    renew(n, now);
     announce(now, n, {From, Until});
     return {};
 }
@@ -90,19 +90,29 @@ Result<void> dateRanges::setEnd(int n, int64_t Dates::*end, int64_t day) {
     if (day != 0 && !isDay(day)) return im::Status::ConstraintError;
     change now(shared);
     shared.state.Dates[n].*end = day;
-    now.Save();
-    judge(n, shared.clock.Now(), now);
+    renew(n, now);
     announce(now, n, {end == &Dates::From ? From : Until});
     return {};
+}
+
+// Judges a range by its new days.
+void dateRanges::renew(int n, change& after) {
+    shared.state.Dates[n].Since.reset();
+    after.Save();
+    judge(n, shared.clock.Now(), after);
 }
 
 void dateRanges::judge(int n, const Moment& now, change& after) {
     const auto range = recordOf(shared.state.Dates, n);
     if (isSet(range) && now.Wall < EarliestPresent) return;
+    if (of(lastAnswers, n).Stands(now.Wall >= range.Since.value_or(now.Wall), now.Mono)) return;
     const auto today = shared.config.Location.At(now.Wall);
     const bool is = contains(range, today.Month * 100 + today.Day);
+    if (is == range.InRange && range.Since.has_value() == isSet(range)) return;
+    auto& next = shared.state.Dates[n];
+    next.InRange = is;
+    next.Since = isSet(range) ? std::optional(now.Wall) : std::nullopt;
     if (is == range.InRange) return;
-    shared.state.Dates[n].InRange = is;
     after.Save();
     after.Show([this, n]() REQUIRES(shared.mutex) { return shared.state.Dates[n].InRange; },
                [contact = of(contacts, n)](bool closed) { contact->Set(closed); });

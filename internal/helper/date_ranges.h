@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "internal/helper/kind.h"
+#include "internal/helper/last_answer.h"
 #include "matter/cluster/sensors.h"
 
 namespace tarnwel::helper {
@@ -14,7 +15,7 @@ bool isDay(int64_t day);  // month times 100 plus day; 29 February is valid
 bool contains(const Dates& range, int64_t day);
 
 // A range of days in each year; its contact is closed on these days. Until the program knows the
-// date, a range keeps its state, even after a restart.
+// date, a range keeps its state, even after a restart. A clock that starts behind counts after a day.
 class dateRanges final : public kind {
 public:
     explicit dateRanges(core& shared);
@@ -29,9 +30,11 @@ public:
 private:
     Dates read(int range);
     Result<void> setEnd(int range, int64_t Dates::*end, int64_t day);
+    void renew(int range, change& after) REQUIRES(shared.mutex);
     void judge(int range, const Moment& now, change& after) REQUIRES(shared.mutex);
 
     std::vector<std::shared_ptr<cluster::BooleanState>> contacts;
+    std::vector<lastAnswer> lastAnswers GUARDED_BY(shared.mutex);
 };
 
 }  // namespace tarnwel::helper

@@ -58,6 +58,33 @@ TEST(DateRanges, StayAsTheyWereUntilTheTimeIsKnown) {
     EXPECT_EQ(told, "303 ");
 }
 
+// As on a board whose clock goes on from the last time that was saved.
+TEST(DateRanges, StayAsTheyWereWhileTheClockIsBehind) {
+    const auto midnight = WallTime(std::chrono::sys_days(std::chrono::December / 24 / 2026));
+    std::string saved;
+    {
+        Trial home({.Dates = 1}, {.Dates = {{1, {1224, 1226}}}}, {}, midnight - 1s);
+        home.Advance(1s);
+        EXPECT_TRUE(home.IsClosed(301));
+        saved = home.Saved;
+    }
+    const auto kept = *json::Decode<State>(saved);
+    for (const auto& [correction, want] : {std::pair{1h, true}, {96h, false}}) {
+        Trial home({.Dates = 1}, kept, {}, midnight - 30min);
+        home.Advance(10s);
+        EXPECT_TRUE(home.IsClosed(301));
+        home.Clock.StepWall(correction);
+        home.Advance(1s);
+        EXPECT_EQ(home.IsClosed(301), want);
+    }
+    // It was wrong when that was saved, and is right now.
+    Trial home({.Dates = 1}, kept, {}, midnight - 240h);
+    home.Advance(24h - 1s);
+    EXPECT_TRUE(home.IsClosed(301));
+    home.Advance(2s);
+    EXPECT_FALSE(home.IsClosed(301));
+}
+
 TEST(DateRanges, Settings) {
     Trial home({.Dates = 1});  // on 17 October
     const struct {

@@ -68,6 +68,9 @@ void Helper::Run(const Context& context) {
         const MutexLock lock(shared->mutex);
         shared->changed.Wait(context, shared->mutex, [&] { return needsTicks(*all); });
     } while (Sleep(context, beat - (clock.Now().Mono - first) % beat));
+    // How long something was on today is only saved now and then.
+    change last(*shared);
+    if (shared->config.Counts.Sensors > 0) last.Save();
 }
 
 bool Helper::Idle() const {

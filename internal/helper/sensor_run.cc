@@ -30,13 +30,40 @@ std::optional<double> meanOf(const std::vector<std::optional<double>>& values) {
     return sum / static_cast<double>(values.size());
 }
 
+// A change is known when half of its time has passed.
+Duration longestUnknown(const Sensor& settings) {
+    constexpr Duration usual = std::chrono::hours(2);
+    const bool isChange = settings.Function == Rising || settings.Function == Falling;
+    return isChange ? std::max(usual, span(settings) / 2 + samplesApart) : usual;
+}
+
 }  // namespace
+
+sensorRun::sensorRun(const Sensor& saved)
+    : Yes(saved.Yes),
+      last(longestUnknown(saved)),
+      earlier(std::chrono::seconds(saved.On)),
+      earlierDay(saved.Day.value_or(WallTime())) {}
+
+void sensorRun::Keep(Sensor& to) const {
+    to.Yes = Yes;
+    to.On = std::chrono::floor<std::chrono::seconds>(on + earlier).count();
+    to.Day.reset();
+    if (to.On > 0) to.Day = earlier > Duration() ? earlierDay : today;
+}
 
 void sensorRun::Evaluate(const Sensor& settings, const std::vector<std::optional<double>>& values,
                          const Moment& now, const zone::Zone& zone) {
+    const bool before = Yes && last.Stands(false, now.Mono);
     Figure.reset();
     Yes = false;
-    if (values.empty()) return;
+    if (!values.empty()) judge(settings, values, before, now, zone);
+    if (last.Stands(Figure.has_value(), now.Mono)) Yes = before;
+}
+
+// `before` is the answer from before the restart, until there is a figure.
+void sensorRun::judge(const Sensor& settings, const std::vector<std::optional<double>>& values,
+                      bool before, const Moment& now, const zone::Zone& zone) {
     const auto mean = meanOf(values);
     switch (settings.Function) {
         case Average: Figure = mean; break;
@@ -50,7 +77,7 @@ void sensorRun::Evaluate(const Sensor& settings, const std::vector<std::optional
         case Falling: return change(settings, mean, now.Mono);
         case OnToday: return onToday(settings, values.front().value_or(0) != 0, now, zone);
         case Below:
-        case Above: return stayed(settings, mean, now.Mono);
+        case Above: return stayed(settings, mean, before, now.Mono);
         default: return;
     }
     Yes = Figure && *Figure > threshold(settings);
@@ -88,11 +115,14 @@ void sensorRun::onToday(const Sensor& settings, bool isOn, const Moment& now,
     }
     on += more;
     onSince = isOn ? std::optional(now.Mono) : std::nullopt;
-    Figure = hours(on).count();
-    Yes = on >= span(settings);
+    // It is still the day before the restart, even if the clock is behind. That ends after a day.
+    if (midnight > earlierDay || now.Mono - *counting >= std::chrono::hours(24)) earlier = {};
+    Figure = hours(on + earlier).count();
+    Yes = on + earlier >= span(settings);
 }
 
-void sensorRun::stayed(const Sensor& settings, std::optional<double> mean, MonoTime now) {
+void sensorRun::stayed(const Sensor& settings, std::optional<double> mean, bool before,
+                       MonoTime now) {
     Figure = mean;
     const double limit = threshold(settings);
     const bool holds = mean && (settings.Function == Below ? *mean < limit : *mean > limit);
@@ -100,7 +130,7 @@ void sensorRun::stayed(const Sensor& settings, std::optional<double> mean, MonoT
         since.reset();
         return;
     }
-    if (!since) since = now;
+    if (!since) since = before ? now - span(settings) : now;
     Yes = now - *since >= span(settings);
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "internal/helper/last_answer.h"
 #include "internal/helper/state.h"
 #include "platform/zone/zone.h"
 
@@ -14,8 +15,13 @@ namespace tarnwel::helper {
 // monotonic clock; the wall clock only says when a day begins.
 class sensorRun {
 public:
+    sensorRun() = default;
+    explicit sensorRun(const Sensor& saved);  // continues after a restart of the program
+
     std::optional<double> Figure;  // empty if unknown
     bool Yes = false;              // compared with the threshold
+
+    void Keep(Sensor& to) const;  // stores what the constructor needs after the next restart
 
     // `values` belong to the sources in the settings, in the same order.
     void Evaluate(const Sensor& settings, const std::vector<std::optional<double>>& values,
@@ -27,16 +33,21 @@ private:
         double Value;
     };
 
+    void judge(const Sensor& settings, const std::vector<std::optional<double>>& values,
+               bool before, const Moment& now, const zone::Zone& zone);
     void change(const Sensor& settings, std::optional<double> mean, MonoTime now);
     void onToday(const Sensor& settings, bool on, const Moment& now, const zone::Zone& zone);
-    void stayed(const Sensor& settings, std::optional<double> mean, MonoTime now);
+    void stayed(const Sensor& settings, std::optional<double> mean, bool before, MonoTime now);
 
+    lastAnswer last;
     std::deque<sample> samples;  // for Rising and Falling, oldest first
     // For OnToday.
     WallTime today;                    // its midnight
     std::optional<MonoTime> counting;  // the start of counting
     Duration on{};
     std::optional<MonoTime> onSince;  // or since the last evaluation, if it was on then
+    Duration earlier{};               // the time on before the restart
+    WallTime earlierDay;              // the midnight before that
     // For Below and Above: since when the value has been beyond the threshold.
     std::optional<MonoTime> since;
 };

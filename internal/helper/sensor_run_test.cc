@@ -110,6 +110,55 @@ TEST_F(SensorRun, TimeOnTodayLastsWhenTheClockIsSet) {
     }
 }
 
+class SensorRestart : public SensorRun {
+protected:
+    void restart() {
+        run.Keep(settings);
+        run = sensorRun(settings);
+    }
+};
+
+TEST_F(SensorRestart, TimeOnTodayGoesOn) {
+    settings = {.Function = 6, .Minutes = 60};
+    setWall("2026-01-10T00:10:00Z");
+    evaluate({1});
+    EXPECT_EQ(evaluateAfter(50min, {1}), "0.8333 no");
+    restart();
+    clock.StepWall(-2h);  // the clock is behind, on the day before
+    EXPECT_EQ(evaluate({1}), "0.8333 no");
+    EXPECT_EQ(evaluateAfter(10min, {0}), "1 yes");
+    restart();
+    clock.StepWall(2h);
+    EXPECT_EQ(evaluate({0}), "1 yes");
+    restart();
+    clock.StepWall(23h);
+    EXPECT_EQ(evaluate({1}), "0 no") << "another day";
+    restart();
+    setWall("2026-01-09T00:10:00Z");  // the clock was ahead
+    evaluate({0});
+    EXPECT_EQ(evaluateAfter(24h, {0}), "0 no");
+}
+
+// Otherwise each restart would run the home's rules again.
+TEST_F(SensorRestart, TheLastAnswerStandsUntilTheFirstFigure) {
+    const auto saved = [&](int64_t function, int64_t minutes) {
+        settings = {.Function = function, .Threshold = 100, .Minutes = minutes, .Yes = true};
+        run = sensorRun(settings);
+    };
+    saved(8, 5);
+    EXPECT_EQ(evaluate({unknown}), "unknown yes");
+    EXPECT_EQ(evaluateAfter(1h, {2}), "2 yes");
+    EXPECT_EQ(evaluateAfter(10s, {1}), "1 no");
+    EXPECT_EQ(evaluateAfter(10s, {2}), "2 no");
+    saved(3, 0);
+    EXPECT_EQ(evaluate({unknown}), "unknown yes");
+    EXPECT_EQ(evaluateAfter(2h, {unknown}), "unknown no");
+    saved(4, 600);
+    EXPECT_EQ(evaluate({10}), "unknown yes");
+    EXPECT_EQ(evaluateAfter(5h - 1s, {20}), "unknown yes");
+    EXPECT_EQ(evaluateAfter(1s, {20}), "2 yes");
+}
+
 TEST_F(SensorRun, StaysBeyondTheThreshold) {
     settings = {.Function = 8, .Threshold = 2000, .Minutes = 5};
     EXPECT_EQ(evaluate({21}), "21 no");

@@ -9,6 +9,7 @@ namespace {
 enum Attribute : uint32_t { Sources = 0x1F, Function, Threshold, Minutes, Figure };
 
 constexpr int64_t max = 100'000'000;
+constexpr int64_t savedEvery = 600;  // seconds of "on today"
 
 }  // namespace
 
@@ -19,8 +20,7 @@ sensors::sensors(core& shared, values& values)
                           .Endpoint = 1102,
                           .Step = 2,
                           .Parts = {{"value", 0, "temperature"}, {"yes", 1, "contact", "open"}}}),
-      from(values),
-      runs(static_cast<size_t>(Count())) {
+      from(values) {
     offer(settingsTable(
         {
             member(&Sensor::Sources,
@@ -48,8 +48,10 @@ sensors::sensors(core& shared, values& values)
         },
         im::Status::ConstraintError, true));
     for (int n = 1; n <= Count(); n++) {
+        const auto saved = read(n);
+        runs.emplace_back(saved);
         all.push_back({std::make_shared<cluster::TemperatureMeasurement>(),
-                       std::make_shared<cluster::BooleanState>(true)});
+                       std::make_shared<cluster::BooleanState>(!saved.Yes)});
     }
     from.Follow([this](const Moment& now, change& after)
                     REQUIRES(this->shared.mutex) { update(now, after); });
@@ -68,8 +70,10 @@ Sensor sensors::kept(int sensor) const { return recordOf(shared.state.Sensors, s
 
 Result<void> sensors::keep(int sensor, const Sensor& next, change& after) {
     TRY(parseSources(next.Sources));
-    shared.state.Sensors[sensor] = next;
     of(runs, sensor) = {};
+    auto& record = shared.state.Sensors[sensor];
+    record = next;
+    of(runs, sensor).Keep(record);
     after.Save();
     from.Held();
     from.UpdateAll(shared.clock.Now(), after);
@@ -85,7 +89,15 @@ void sensors::update(const Moment& now, change& after) {
         if (const auto sources = parseSources(settings.Sources)) {
             for (const auto& source : *sources) values.push_back(from.Of(source, now));
         }
-        of(runs, n).Evaluate(settings, values, now, shared.config.Location);
+        auto& run = of(runs, n);
+        run.Evaluate(settings, values, now, shared.config.Location);
+        if (const auto record = shared.state.Sensors.find(n);
+            record != shared.state.Sensors.end()) {
+            run.Keep(record->second);
+            const bool changed = record->second.Yes != settings.Yes ||
+                                 record->second.On / savedEvery != settings.On / savedEvery;
+            if (changed) after.Save();
+        }
         const auto& own = of(all, n);
         after.Show([this, n]() REQUIRES(shared.mutex) { return of(runs, n).Figure; },
                    [value = own.Value](std::optional<double> figure) {

@@ -22,6 +22,7 @@ void Describe(json::Fields& fields, Dates& dates) {
     fields("from", dates.From);
     fields("until", dates.Until);
     fields("inRange", dates.InRange, json::OmitEmpty);
+    fields("since", dates.Since, json::OmitEmpty);
 }
 
 void Describe(json::Fields& fields, Number& number) {
@@ -55,12 +56,18 @@ void Describe(json::Fields& fields, Weather& weather) {
     fields("frost", weather.Frost, json::OmitEmpty);
 }
 
+void Describe(json::Fields& fields, Outlook& outlook) {
+    fields("rainSoon", outlook.RainSoon);
+    fields("frost", outlook.Frost);
+}
+
 void Describe(json::Fields& fields, Compare& compare) {
     fields("a", compare.A, json::OmitEmpty);
     fields("b", compare.B, json::OmitEmpty);
     fields("op", compare.Op, json::OmitEmpty);
     fields("offset", compare.Offset, json::OmitEmpty);
     fields("margin", compare.Margin, json::OmitEmpty);
+    fields("holds", compare.Holds, json::OmitEmpty);
 }
 
 void Describe(json::Fields& fields, Sensor& sensor) {
@@ -68,6 +75,9 @@ void Describe(json::Fields& fields, Sensor& sensor) {
     fields("function", sensor.Function, json::OmitEmpty);
     fields("threshold", sensor.Threshold, json::OmitEmpty);
     fields("minutes", sensor.Minutes, json::OmitEmpty);
+    fields("yes", sensor.Yes, json::OmitEmpty);
+    fields("on", sensor.On, json::OmitEmpty);
+    fields("day", sensor.Day, json::OmitEmpty);
 }
 
 void Describe(json::Fields& fields, State& state) {
@@ -79,6 +89,7 @@ void Describe(json::Fields& fields, State& state) {
     fields("counters", state.Counters, json::OmitEmpty);
     fields("hooks", state.Hooks, json::OmitEmpty);
     fields("weather", state.Weather, json::OmitEmpty);
+    fields("outlook", state.Outlook, json::OmitEmpty);
     fields("compares", state.Compares, json::OmitEmpty);
     fields("sensors", state.Sensors, json::OmitEmpty);
 }

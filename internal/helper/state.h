@@ -33,6 +33,8 @@ struct Dates {
     int64_t From = 0;
     int64_t Until = 0;
     bool InRange = false;  // at the last check
+    // When InRange or the days last changed. A clock that shows an earlier time is behind.
+    std::optional<WallTime> Since;
 };
 
 // A light whose brightness is a number between two bounds.
@@ -71,6 +73,14 @@ struct Weather {
     bool operator==(const Weather&) const = default;
 };
 
+// What the last forecast said.
+struct Outlook {
+    bool RainSoon = false;
+    bool Frost = false;
+
+    bool operator==(const Outlook&) const = default;
+};
+
 // Whether A is above or below B plus Offset. Offset and Margin are in hundredths.
 struct Compare {
     std::string A;
@@ -78,6 +88,7 @@ struct Compare {
     int64_t Op = 0;  // 0 off, 1 above, 2 below
     int64_t Offset = 0;
     int64_t Margin = 0;
+    bool Holds = false;  // the last answer
 
     bool operator==(const Compare&) const = default;
 };
@@ -87,6 +98,9 @@ struct Sensor {
     int64_t Function = 0;   // 0 off
     int64_t Threshold = 0;  // in hundredths
     int64_t Minutes = 0;
+    bool Yes = false;  // the last answer
+    int64_t On = 0;    // for OnToday: the seconds, and the midnight before them
+    std::optional<WallTime> Day;
 };
 
 // By accessory number, from 1. A missing entry counts as a new record. Entries beyond the current
@@ -100,6 +114,7 @@ struct State {
     std::map<int, Counter> Counters;
     std::map<int, Hook> Hooks;
     std::optional<helper::Weather> Weather;
+    std::optional<helper::Outlook> Outlook;
     std::map<int, Compare> Compares;
     std::map<int, Sensor> Sensors;
 };
@@ -112,6 +127,7 @@ void Describe(json::Fields& fields, Mode& mode);
 void Describe(json::Fields& fields, Counter& counter);
 void Describe(json::Fields& fields, Hook& hook);
 void Describe(json::Fields& fields, Weather& weather);
+void Describe(json::Fields& fields, Outlook& outlook);
 void Describe(json::Fields& fields, Compare& compare);
 void Describe(json::Fields& fields, Sensor& sensor);
 void Describe(json::Fields& fields, State& state);

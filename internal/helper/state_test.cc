@@ -11,6 +11,12 @@ namespace {
 TEST(State, KeepsItsFormat) {
     const char* const texts[] = {
         R"({"timers":{},"alerts":{},"dates":{}})",
+        // with the last answers
+        R"({"timers":{},"alerts":{},"dates":{"1":{"from":1201,"until":1231,"inRange":true,)"
+        R"("since":"2024-12-01T00:00:00Z"}},"outlook":{"rainSoon":true,"frost":false},)"
+        R"("compares":{"1":{"a":"number:1","op":1,"holds":true}},)"
+        R"("sensors":{"1":{"sources":"number:1","function":6,"minutes":9,"yes":true,"on":600,)"
+        R"("day":"2024-12-01T00:00:00Z"}}})",
         R"({"timers":{"1":{"seconds":300},"12":{"seconds":60,"random":5,"repeat":true,"label":"Tea",)"
         R"("deadline":"2024-02-29T10:00:00.25Z","started":"2024-02-29T09:59:00Z",)"
         R"("ended":"2024-02-28T09:59:00Z","stopped":true}},)"

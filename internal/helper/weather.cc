@@ -18,15 +18,6 @@ enum Attribute : uint32_t { Latitude = 0x15, Longitude, RainHours, Frost, Update
 constexpr int64_t usualRainHours = 3;
 constexpr Duration usualPause = 30min;
 
-// The endpoints' values.
-struct outlook {
-    std::optional<double> Celsius;
-    bool RainSoon = false;
-    bool Frost = false;
-
-    bool operator==(const outlook&) const = default;
-};
-
 }  // namespace
 
 weather::weather(core& shared)
@@ -39,8 +30,8 @@ weather::weather(core& shared)
                                     {"rainSoon", 1, "contact", "open"},
                                     {"frostTonight", 2, "contact", "open"}}}),
       temperature(std::make_shared<cluster::TemperatureMeasurement>()),
-      dry(std::make_shared<cluster::BooleanState>(true)),
-      frostless(std::make_shared<cluster::BooleanState>(true)) {
+      dry(std::make_shared<cluster::BooleanState>(!outlook().RainSoon)),
+      frostless(std::make_shared<cluster::BooleanState>(!outlook().Frost)) {
     const auto updated = [this](int) {
         const MutexLock lock(this->shared.mutex);
         const auto* from = fresh(this->shared.clock.Now());
@@ -122,7 +113,10 @@ Result<void> weather::keep(int accessory, const Weather& next, change& after) {
     const auto before = kept(accessory);
     const bool moved = next.Latitude != before.Latitude || next.Longitude != before.Longitude ||
                        next.Set != before.Set;
-    if (moved) last.reset();
+    if (moved) {
+        last.reset();
+        shared.state.Outlook.reset();
+    }
     shared.state.Weather = next;
     after.Save();
     Report(shared.clock.Now(), after);
@@ -171,19 +165,31 @@ std::optional<Reading> weather::Temperature(const Moment& now) const {
     return Reading{from->Celsius, from->At.Wall};
 }
 
+Outlook weather::outlook() const { return shared.state.Outlook.value_or(Outlook()); }
+
 void weather::Report(const Moment& now, change& after) {
     if (Count() == 0) return;
+    const auto* from = fresh(now);
+    if (!lastOutlook.Stands(from != nullptr, now.Mono)) {
+        const auto next = from != nullptr ? Outlook{from->RainSoon, from->Frost} : Outlook();
+        if (next != outlook()) {
+            shared.state.Outlook = next;
+            after.Save();
+        }
+    }
     after.Show(
         [this, now]() REQUIRES(shared.mutex) {
-            const auto* from = fresh(now);
-            return from != nullptr ? outlook{from->Celsius, from->RainSoon, from->Frost}
-                                   : outlook();
+            const auto* known = fresh(now);
+            return known != nullptr ? std::optional(known->Celsius) : std::nullopt;
         },
-        [this](const outlook& shown) {
-            temperature->SetCelsius(shown.Celsius.value_or(std::nan("")));
-            dry->Set(!shown.RainSoon);
-            frostless->Set(!shown.Frost);
+        [this](std::optional<double> celsius) {
+            temperature->SetCelsius(celsius.value_or(std::nan("")));
         });
+    after.Show([this]() REQUIRES(shared.mutex) { return outlook(); },
+               [this](const Outlook& shown) {
+                   dry->Set(!shown.RainSoon);
+                   frostless->Set(!shown.Frost);
+               });
 }
 
 }  // namespace tarnwel::helper

@@ -5,6 +5,7 @@
 
 #include "base/wait.h"
 #include "internal/helper/forecast.h"
+#include "internal/helper/last_answer.h"
 #include "internal/helper/reading.h"
 #include "internal/helper/record_kind.h"
 #include "matter/cluster/sensors.h"
@@ -33,6 +34,7 @@ private:
         REQUIRES(shared.mutex) override;
     Result<void> fetch(const Context& context, http::Client& client);
     setting place(int64_t Weather::*which, setting form);
+    Outlook outlook() const REQUIRES(shared.mutex);
     const forecast* fresh(const Moment& now) const REQUIRES(shared.mutex);
 
     const std::shared_ptr<cluster::TemperatureMeasurement> temperature;
@@ -40,6 +42,7 @@ private:
     const std::shared_ptr<cluster::BooleanState> frostless;
     Signal changed;
     std::optional<forecast> last GUARDED_BY(shared.mutex);
+    lastAnswer lastOutlook GUARDED_BY(shared.mutex);
 };
 
 }  // namespace tarnwel::helper

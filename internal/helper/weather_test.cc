@@ -64,6 +64,22 @@ TEST_F(WeatherTest, ShowsAForecastForTwoHours) {
     EXPECT_EQ(home.Read(outside, Updated), "0");
 }
 
+TEST_F(WeatherTest, TheLastOutlookStandsUntilTheFirstForecast) {
+    run({[&] { return wet(); }});
+    const auto saved = *json::Decode<State>(home.Saved);
+    Trial next({.Weather = 1}, saved);
+    const auto shows = [&] { return !next.IsClosed(dry) && !next.IsClosed(frostless); };
+    EXPECT_TRUE(shows());
+    next.Advance(2h);
+    EXPECT_TRUE(shows());
+    next.Advance(10s);
+    EXPECT_TRUE(next.IsClosed(dry)) << "no forecast comes";
+
+    Trial moved({.Weather = 1}, saved);
+    moved.Write(outside, Latitude, Int(0));
+    EXPECT_TRUE(moved.IsClosed(dry)) << "it was for another place";
+}
+
 TEST_F(WeatherTest, AFailureKeepsTheLastForecast) {
     run({[&] { return wet(); }});
     home.Happened();
