@@ -270,6 +270,15 @@ void Accessory::Number() {
     }
 }
 
+namespace {
+
+// These two say themselves that something is wrong.
+bool isStatus(const Characteristic& value) {
+    return value.Type == characteristic::StatusFault || value.Type == characteristic::StatusActive;
+}
+
+}  // namespace
+
 hap::Presence Accessory::Presence() const {
     if (!heard) return hap::Presence::Unheard;
     return away ? hap::Presence::Away : hap::Presence::There;
@@ -278,16 +287,14 @@ hap::Presence Accessory::Presence() const {
 // A switch has a state that people can change, even if it is made up. But nobody may be told a
 // made-up reading, nor that an alarm is off or a door unlocked.
 bool Accessory::IsMadeUp(const Characteristic& value) const {
-    if (heard || (value.Perms & Notify) == 0 || value.Type == characteristic::StatusFault) {
-        return false;
-    }
+    if (heard || (value.Perms & Notify) == 0 || isStatus(value)) return false;
     return (value.Perms & Write) == 0 || value.Type == characteristic::SecurityTargetState ||
            value.Type == characteristic::LockTargetState ||
            value.Type == characteristic::TargetDoorState;
 }
 
 bool Accessory::Tells(const Characteristic& value) const {
-    return value.Type == characteristic::StatusFault || (Reachable() && !IsMadeUp(value));
+    return isStatus(value) || (Reachable() && !IsMadeUp(value));
 }
 
 void Accessory::Await() {

@@ -86,8 +86,8 @@ struct CamServer {
     driver::Camera* Camera = nullptr;  // one of the Devices
 };
 
-// The result of Start. At the stop, Ctx ends, the servers and cameras close, their callbacks finish
-// and the loops under Health are joined. Then the Devices are destroyed, and after them the
+// The result of Start. At the stop, the servers close, Ctx ends, the cameras close, the callbacks
+// finish and the loops under Health are joined. Then the Devices are destroyed, and after them the
 // bridges.
 struct Running {
     std::vector<hap::AccessoryPtr> Accessories;
