@@ -37,11 +37,12 @@ struct rig {
         hub.Next();
         List("");
     }
+    void List(const std::string& fields) { hub.Tell(ListOf(fields)); }
     // The hub's list: the device with these fields, or nothing.
-    void List(const std::string& fields) {
+    static std::string ListOf(const std::string& fields) {
         const auto device = R"({"general":{"v2":{"zid":"7"}},"device":{"v1":{)" + fields + "}}}";
-        hub.Tell(R"({"msg":{"msg":"DeviceInfoDocGetList","src":"hub","body":[)" +
-                 (fields.empty() ? "" : device) + "]}}");
+        return R"({"msg":{"msg":"DeviceInfoDocGetList","src":"hub","body":[)" +
+               (fields.empty() ? "" : device) + "]}}";
     }
     // The values after the hub has reported these fields.
     std::string Tell(const std::string& fields) {
@@ -231,12 +232,12 @@ struct Arming : testing::Test {
     // The hub reports the mode on the next socket.
     void reconnect(const std::string& mode) {
         at.hub.HangUp();
-        ASSERT_TRUE(at.Becomes("18=3 19=3 20=1"));
+        ASSERT_TRUE(at.Becomes("unreachable 18=3 19=3 20=1"));
         at.clock.AwaitTimer(5s);
         at.clock.Advance(5s);
         at.hub.Accept();
         at.hub.Next();
-        at.hub.Send(Hub::Update("7", R"("mode":")" + mode + '"'));
+        at.hub.Send(rig::ListOf(R"("deviceType":"security-panel","mode":")" + mode + '"'));
     }
 
     rig at{{"security-panel"}};
