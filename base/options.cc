@@ -71,10 +71,7 @@ Options::Options(const std::string& command, std::vector<Option> table)
 
 Result<void> Options::Parse(const std::vector<std::string>& arguments, const Print& print) {
     auto parsed = parse(arguments);
-    if (!parsed) {
-        const bool asked = Is(parsed.error(), ErrHelp);
-        print((asked ? "" : parsed.error().Text() + "\n") + usage);
-    }
+    if (!parsed && Is(parsed.error(), ErrHelp)) print(usage);
     return parsed;
 }
 

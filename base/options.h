@@ -36,8 +36,8 @@ public:
 
     // Takes `-x value`, `-x=value`, the same with two dashes, and a truth value as `-x` alone or
     // `-x=false`. If an option is given twice, the last counts. Ends at "--" or before the first
-    // word without a dash. A mistake is printed with the usage and returned; -h and -help print the
-    // usage and return ErrHelp. Options before the mistake keep their new values.
+    // word without a dash. Options before a mistake keep their new values. -h and -help print the
+    // usage and return ErrHelp; a mistake prints nothing.
     Result<void> Parse(const std::vector<std::string>& arguments, const Print& print);
 
     const std::vector<std::string>& Rest() const { return rest; }  // the words after the options

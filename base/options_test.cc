@@ -72,17 +72,19 @@ TEST(Options, Parse) {
 
 TEST(Options, UsageIsPrintedWithTheDefaults) {
     std::string printed;
-    parse("-count 9 -x", &printed);
+    parse("-count 9 -help", &printed);
     EXPECT_EQ(printed,
-              "unknown option -x\n"
               "Options of lamp:\n"
               "  -name text\n        its name (default \"Lamp\")\n"
               "  -count number\n        how many (default 4)\n"
               "  -port number\n        UDP port (default 5540)\n"
               "  -open\n        open it (default true)\n"
               "  -wait time\n        how long (default 30s)\n");
-    parse("-count 9", &printed);
-    EXPECT_EQ(printed, "");
+    // Systemd repeats a start with a mistyped option every few seconds.
+    for (const char* line : {"-count 9", "-count 9 -x"}) {
+        parse(line, &printed);
+        EXPECT_EQ(printed, "") << line;
+    }
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "base/text.h"
 
+#define FMT_HEADER_ONLY  // each Debian has another version of the library
 #include <fmt/args.h>
 #include <fmt/format.h>
 
