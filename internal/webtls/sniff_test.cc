@@ -85,7 +85,7 @@ TEST_F(WebPort, TheCertificateAsOthersReadIt) {
         process::Run(Root, "sh",
                      {"-c", "cd '" + Folder.Path() +
                                 "' && grep BEGIN web-tls.pem && "
-                                "openssl x509 -in web-tls.pem -noout -text && "
+                                "openssl x509 -in web-tls.pem -noout -text -nameopt oneline && "
                                 "openssl x509 -in web-tls.pem -outform DER | sha256sum"});
     ASSERT_TRUE(run) << run.error().Text();
     for (const char* want :

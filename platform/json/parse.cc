@@ -196,6 +196,7 @@ Error syntaxError(std::string_view text, size_t at, const std::string& reason) {
 // `events` pass the parser's events to `builder`.
 Result<Value> parse(std::string_view text, const Rules& rules,
                     nlohmann::json_sax<nlohmann::json>& events, builder& builder) {
+    if (text.empty()) return syntaxError(text, 0, "unexpected end of input");
     std::string mended;  // a copy, made only if the text needs a correction
     if (!IsUtf8(text)) text = mended = ToUtf8(text);
     for (auto at = findLoneHalf(text); at != text.npos; at = findLoneHalf(text, at)) {

@@ -38,7 +38,7 @@ TEST(Json, RefusesAndNamesThePlace) {
         std::string_view text;
         const char* want;
     } cases[] = {
-        {"", "json: line 1, column 1: unexpected end of input; expected '[', '{', or a literal"},
+        {"", "json: line 1, column 1: unexpected end of input"},
         {"{\n  \"a\": 1,\n}", "json: line 3, column 1: unexpected '}'; expected string literal"},
         {"{\"password\": secret}", "json: line 1, column 14: invalid literal"},
         {"[1] 2", "json: line 1, column 5: unexpected number literal; expected end of input"},

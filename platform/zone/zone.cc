@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "base/text.h"
 #include "platform/files/files.h"
 #include "platform/zone/rules.h"
 
@@ -30,7 +31,12 @@ std::optional<history> readFile(const std::string& path) {
 std::optional<history> readNamed(std::string_view name) {
     const bool leadsOut = name.empty() || name.starts_with('/') || name.find("..") != name.npos ||
                           name.find('\\') != name.npos || name.find('\0') != name.npos;
-    return leadsOut ? std::nullopt : readFile(files::Join(database, name));
+    if (leadsOut) return std::nullopt;
+    if (auto found = readFile(files::Join(database, name))) return found;
+    // Debian 13 has no files for former names.
+    const auto all = files::Read(files::Join(database, "tzdata.zi"));
+    const auto present = all ? presentName(AsText(*all), name) : "";
+    return present.empty() ? std::nullopt : readFile(files::Join(database, present));
 }
 
 // Uses the environment or the system's setting, as every program does.
@@ -63,6 +69,15 @@ std::string localName() {
 }
 
 }  // namespace
+
+std::string_view presentName(std::string_view tzdata, std::string_view former) {
+    for (const auto line : Split(tzdata, '\n')) {
+        if (!line.starts_with("L ")) continue;
+        const auto names = Split(line.substr(2), ' ');
+        if (names.size() == 2 && names[1] == former) return names[0];
+    }
+    return "";
+}
 
 Result<Zone> Zone::Load(std::string_view name) {
     auto clocks = readNamed(name);

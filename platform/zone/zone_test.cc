@@ -131,6 +131,25 @@ TEST(Zone, NamesAreNoPaths) {
     EXPECT_EQ(Zone().AbbreviationAt(WallTime{}), "UTC");
 }
 
+TEST(Zone, FormerNames) {
+    const std::string_view some =
+        "R u 1967 2006 - O lastSu 2 0 S\nL Europe/Kyiv Europe/Kiev\n"
+        "L America/Los_Angeles US/Pacific\n";
+    EXPECT_EQ(presentName(some, "US/Pacific"), "America/Los_Angeles");
+    EXPECT_EQ(presentName(some, "Europe/Kyiv"), "");
+
+    const auto tzdata = files::Read("/usr/share/zoneinfo/tzdata.zi").value();
+    size_t links = 0;
+    for (const auto line : Split(AsText(tzdata), '\n')) {
+        if (!line.starts_with("L ")) continue;
+        const std::string former(line.substr(line.rfind(' ') + 1));
+        EXPECT_TRUE(Zone::Load(former)) << former;
+        links++;
+    }
+    EXPECT_GT(links, 100);
+    EXPECT_EQ(Zone::Load("US/Pacific")->AbbreviationAt(at("2026-07-01T00:00:00Z")), "PDT");
+}
+
 TEST(History, CutShort) {
     const auto file = files::Read("/usr/share/zoneinfo/Europe/Berlin").value();
     ASSERT_TRUE(history::Parse(file));

@@ -51,7 +51,7 @@ async function shoot(host, files, { codec, seconds, size, kbps }) {
     await tool(host,
         `ffmpeg -f lavfi -i testsrc2=s=${size}:r=10:d=${seconds} ` +
         `-f lavfi -i aevalsrc=sin(${hertz}*2*PI*t)/4+random(0)/100:s=16000:d=${seconds} ` +
-        `-map 0 -g 10 -threads 1 ${noise}${encoders[codec]} FILE -map 1 -c:a aac -b:a 24k -f adts FILE ` +
+        `-max_interleave_delta 0 -map 0 -g 10 -threads 1 ${noise}${encoders[codec]} FILE -map 1 -c:a aac -b:a 24k -f adts FILE ` +
         "-map 0 -frames:v 1 -f mjpeg FILE",
         ...files);
     return { contents: files.map(file => readFileSync(file)), hashes: await decodedHashes(host, files[0]) };
