@@ -101,4 +101,19 @@ void continueNumbers(Snapshot& restored, const std::map<std::string, Bytes>& ear
     }
 }
 
+void stopTimers(Snapshot& restored) {
+    auto state = parsed(restored.Files, "state.json");
+    auto helper = state["Helper"];
+    auto timers = helper["timers"];
+    if (timers.Members().empty()) return;
+    for (auto& [number, timer] : timers.MakeObject()) {
+        if (timer["deadline"].IsNull()) continue;
+        timer.Remove("deadline");
+        timer.Set("stopped", true);
+    }
+    helper.Set("timers", std::move(timers));
+    state.Set("Helper", std::move(helper));
+    restored.Files["state.json"] = Copy(AsBytes(json::Encode(state, json::Indented) + '\n'));
+}
+
 }  // namespace tarnwel::snapshot

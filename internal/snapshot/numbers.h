@@ -15,4 +15,7 @@ void continueNumbers(Snapshot& restored, const std::map<std::string, Bytes>& ear
 // Whether the file contains such numbers.
 bool holdsNumbers(std::string_view path);
 
+// Stops the timers that ran when the snapshot was taken: however old it is, they would end now.
+void stopTimers(Snapshot& restored);
+
 }  // namespace tarnwel::snapshot

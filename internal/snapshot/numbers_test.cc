@@ -49,6 +49,17 @@ TEST(RestoredNumbers, AreNotReused) {
     EXPECT_EQ(json::Encode(continued(taken, other, "bridge/bridge.json")["aids"]), R"({"lamp":2})");
 }
 
+TEST(RestoredTimers, AreStopped) {
+    Snapshot snapshot{
+        .Files = octetsOf({{"state.json", R"({"Fabrics":[],"Helper":{"timers":{"1":{"seconds":300,)"
+                                          R"("deadline":"2026-01-01T00:00:00Z","label":"Tea"},)"
+                                          R"("2":{"seconds":60}},"alerts":{}}})"}})};
+    stopTimers(snapshot);
+    EXPECT_EQ(json::Encode(json::Parse(AsText(snapshot.Files["state.json"])).value()),
+              R"({"Fabrics":[],"Helper":{"timers":{"1":{"seconds":300,"label":"Tea",)"
+              R"("stopped":true},"2":{"seconds":60}},"alerts":{}}})");
+}
+
 // After the same snapshot, each computer has added other devices, which the snapshot can't know.
 TEST(RestoredNumbers, DifferFromThoseOfAnotherComputer) {
     const struct {

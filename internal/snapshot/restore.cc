@@ -19,7 +19,8 @@ const std::string ready = "restore/.ready";
 const std::string moving = "restore/.moving";
 const std::string moved = "restore/.moved";
 const std::string backup = "before-restore";
-const std::string complete = ".restore-complete";  // the former "restore", about to be deleted
+// To be deleted: the former "restore", or a trial copy.
+const std::string discarded = ".restore-complete";
 
 std::string parentOf(const std::string& path) {
     const size_t slash = path.rfind('/');
@@ -110,6 +111,27 @@ Result<void> discardStaged(const files::Folder& state) {
     return state.RemoveTree(staged);
 }
 
+Result<void> writeTrial(const files::Folder& state, const Snapshot& snapshot) {
+    // The restore also adds markers, the backup's folders, and numbers that were given out since.
+    constexpr size_t more = size_t{64} << 10;
+    for (const auto marker : markers) {
+        TRY(writePrivate(state, beneath(discarded, marker), Bytes(more / std::size(markers))));
+    }
+    for (const auto& [path, content] : snapshot.Files) {
+        TRY(writePrivate(state, beneath(discarded, path), content));
+    }
+    return {};
+}
+
+// Once the live files have moved, there is no start without the restored ones. So first this writes
+// as much as the restore will, and removes it.
+Result<void> checkRoom(const files::Folder& state, const Snapshot& snapshot) {
+    const auto written = writeTrial(state, snapshot);
+    TRY(removeTree(state, discarded));
+    if (written) return {};
+    return Error(Format("{}: {}", ErrNoRoom.Text, written.error()), ErrNoRoom);
+}
+
 // Each step can be repeated after an interruption.
 Result<void> restore(const files::Folder& state, Snapshot snapshot) {
     TRY(checkDestinations(state, snapshot));
@@ -117,6 +139,7 @@ Result<void> restore(const files::Folder& state, Snapshot snapshot) {
     TRY(const bool hasBegun, regular(state, moving));
     TRY(const bool hasMoved, regular(state, moved));
     if (!hasBegun && !hasMoved) {
+        TRY(checkRoom(state, snapshot));
         TRY(removeTree(state, backup));
         TRY(mark(state, moving));
     }
@@ -126,10 +149,11 @@ Result<void> restore(const files::Folder& state, Snapshot snapshot) {
     }
     TRY(const auto replaced, replacedNumbers(state));
     continueNumbers(snapshot, replaced);
+    stopTimers(snapshot);
     TRY(putInPlace(state, snapshot));
-    TRY(state.Rename(staged, complete));
+    TRY(state.Rename(staged, discarded));
     TRY(state.Flush());
-    return state.RemoveTree(complete);
+    return state.RemoveTree(discarded);
 }
 
 }  // namespace
@@ -171,7 +195,7 @@ Result<void> Unstage(const std::string& stateFolder) {
 Result<std::vector<std::string>> Apply(const std::string& stateFolder) {
     const MutexLock lock(oneAtATime);
     TRY(const auto state, openState(stateFolder));
-    TRY(removeTree(state, complete));
+    TRY(removeTree(state, discarded));
     TRY(const bool waits, regular(state, ready));
     if (!waits) {
         TRY(const bool lost, begun(state));
@@ -182,6 +206,13 @@ Result<std::vector<std::string>> Apply(const std::string& stateFolder) {
     TRY(const auto snapshot, readSnapshot(state, staged, Reading::Staged));
     TRY(restore(state, snapshot));
     return snapshot.Names();
+}
+
+Result<void> CheckRoom(const std::string& stateFolder) {
+    const MutexLock lock(oneAtATime);
+    TRY(const auto state, openState(stateFolder));
+    TRY(const auto snapshot, readSnapshot(state, staged, Reading::Staged));
+    return checkRoom(state, snapshot);
 }
 
 Result<bool> Begun(const std::string& stateFolder) {

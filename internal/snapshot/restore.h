@@ -20,9 +20,15 @@ bool Staged(const std::string& stateFolder);
 // Removes the staged snapshot.
 Result<void> Unstage(const std::string& stateFolder);
 
+inline constexpr ErrorKind ErrNoRoom{"the snapshot can't be restored yet"};
+
 // Restores the staged snapshot, if there is one, and returns the paths of the restored files. The
-// replaced files stay in the folder "before-restore".
+// replaced files stay in the folder "before-restore". After ErrNoRoom the state is unchanged, and
+// the snapshot stays staged.
 Result<std::vector<std::string>> Apply(const std::string& stateFolder);
+
+// Fails with ErrNoRoom while the disk has no room to restore the staged snapshot.
+Result<void> CheckRoom(const std::string& stateFolder);
 
 bool HasBackup(const std::string& stateFolder);  // whether "before-restore" exists
 

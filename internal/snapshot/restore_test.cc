@@ -150,6 +150,24 @@ TEST(Restore, StagesNothingWhenTheDiskIsFull) {
     EXPECT_EQ(kit::Show(Stage(state.Path(), snapshotOf(large))), "ok");
 }
 
+TEST(Restore, WaitsWhileTheDiskIsFull) {
+    const kit::TemporaryFolder state(kit::TemporaryFolder::Place::Memory);
+    writeTree(state, live);
+    ASSERT_TRUE(Stage(state.Path(), snapshotOf(other)));
+    const auto waiting = treeOf(state);
+    {
+        const Limited disk(100);
+        const auto applied = Apply(state.Path());
+        ASSERT_FALSE(applied);
+        EXPECT_TRUE(Is(applied.error(), ErrNoRoom)) << applied.error();
+        EXPECT_TRUE(Is(CheckRoom(state.Path()).error(), ErrNoRoom));
+        EXPECT_EQ(treeOf(state), waiting);
+    }
+    EXPECT_EQ(kit::Show(CheckRoom(state.Path())), "ok");
+    EXPECT_TRUE(Apply(state.Path()));
+    EXPECT_EQ(treeOf(state), restored);
+}
+
 TEST(Restore, DiscardsNothingWhenItsMarkersAreOdd) {
     const struct {
         const char* name;
