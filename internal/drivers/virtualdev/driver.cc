@@ -10,7 +10,7 @@ namespace {
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
-    auto& states = running.Devices.Make<States>(env.Dir);
+    auto& states = running.Devices.Make<States>(env.Dir, env.Logf);
     if (const auto loaded = states.Load(saved); !loaded) {
         env.Logf("virtual devices: {}; they start off", loaded.error());
     }

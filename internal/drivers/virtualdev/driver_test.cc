@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "internal/drivers/virtualdev/account.h"
+#include "platform/files/files.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"
 
@@ -49,6 +50,19 @@ TEST(Start, RestoresAndSavesStates) {
     for (const auto& one : accessories) EXPECT_EQ(kit::WriteCharacteristic(*one, 18, false), "ok");
     EXPECT_EQ(home.Folder.Read(stateFile), "{\n  \"devices\": {}\n}\n");
     EXPECT_EQ(home.Log.Text(), "");
+}
+
+TEST(Start, TellsOnceThatNothingCanBeSaved) {
+    kit::DriverHome home(Driver());
+    home.SetAccounts(two);
+    ASSERT_EQ(home.Start(), "ok");
+    const auto& fan = *home.Running.Accessories[1];
+    home.Folder.Write(std::string(stateFile) + "/x", "");  // a folder in its place
+    for (int i = 0; i < 2; i++) EXPECT_NE(kit::WriteCharacteristic(fan, 18, true), "ok");
+    EXPECT_EQ(home.Log.Count("switches and outlets can't be changed"), 1) << home.Log.Text();
+    ASSERT_TRUE(files::RemoveTree(home.Folder / stateFile));
+    for (int i = 0; i < 2; i++) EXPECT_EQ(kit::WriteCharacteristic(fan, 18, true), "ok");
+    EXPECT_EQ(home.Log.Count("can be changed again"), 1) << home.Log.Text();
 }
 
 TEST(Start, ADamagedFileCostsOnlyItself) {

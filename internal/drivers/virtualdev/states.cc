@@ -1,5 +1,7 @@
 #include "internal/drivers/virtualdev/states.h"
 
+#include <utility>
+
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::virtualdev {
@@ -21,7 +23,8 @@ void Describe(json::Fields& fields, content& file) { fields("devices", file.devi
 
 }  // namespace
 
-States::States(const std::string& folder) : path(files::Join(folder, fileName)) {}
+States::States(const std::string& folder, Logf logf)
+    : path(files::Join(folder, fileName)), logf(std::move(logf)) {}
 
 Result<void> States::Load(const std::vector<Account>& accounts) {
     const auto text = files::Read(path);
@@ -60,6 +63,14 @@ Result<void> States::write() {
         on = next;
     } else {
         next = on;
+    }
+    lock.Unlock();
+    const bool wasFailing = std::exchange(failing, !saved);
+    if (failing && !wasFailing) {
+        logf("virtual: {}; until that works again, switches and outlets can't be changed",
+             saved.error());
+    } else if (wasFailing && !failing) {
+        logf("virtual: switches and outlets can be changed again");
     }
     return saved;
 }

@@ -7,6 +7,7 @@
 
 #include "base/clock.h"
 #include "base/group_commit.h"
+#include "base/log.h"
 #include "base/mutex.h"
 #include "base/result.h"
 #include "internal/drivers/virtualdev/account.h"
@@ -23,7 +24,7 @@ struct State {
 // The file "virtual-state.json", which lists the devices that are on. Any thread may call it.
 class States {
 public:
-    explicit States(const std::string& folder);
+    States(const std::string& folder, Logf logf);
 
     // Reads the states of these devices; the next save removes all others. A missing file is no
     // failure. After a failure all devices are off.
@@ -31,18 +32,21 @@ public:
 
     State Of(const std::string& id) const;
     // Returns when the file is on the disk. Simultaneous changes share a write. A failure changes
-    // nothing.
+    // nothing. The first one is logged, and the next success.
     Result<void> Save(const std::string& id, const State& state);
 
 private:
     Result<void> write();
 
     const std::string path;
+    const Logf logf;
 
     mutable Mutex mutex;
     std::map<std::string, State> on GUARDED_BY(mutex);  // the content of the file
 
-    std::map<std::string, State> next;  // the content to write; only `commit` uses it
+    // Only `commit` uses these.
+    std::map<std::string, State> next;  // the content to write
+    bool failing = false;
     GroupCommit commit{[this] { return write(); }};
 };
 

@@ -75,11 +75,22 @@ helper::Snapshot Recorder::Sample() {
 
 void Recorder::Save() {
     if (path.empty()) return;
-    MutexLock lock(saving);
+    MutexLock one(saving);
     const auto now = asOf();
     const auto written = WriteGraphs(path, {GraphsVersion, now, History.Save(now), home.Save(now)});
-    lock.Unlock();
-    if (!written) config.Logf("ui: couldn't save the graphs: {}", written.error());
+    one.Unlock();
+
+    MutexLock telling(lock);
+    const bool wasFailing = !failure.empty();
+    failure = written ? "" : written.error().Text();
+    telling.Unlock();
+    if (!written && !wasFailing) config.Logf("ui: couldn't save the graphs: {}", written.error());
+    if (written && wasFailing) config.Logf("ui: the graphs are saved again");
+}
+
+std::string Recorder::Unsaved() const {
+    const MutexLock telling(lock);
+    return failure;
 }
 
 void Recorder::Run(const Context& context) {

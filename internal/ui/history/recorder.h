@@ -11,7 +11,8 @@
 namespace tarnwel::ui::history {
 
 // Feeds the dashboard's history with samples of the running program, and saves it and the home's
-// history in "graphs.json.gz" in the state directory. It logs failures. Any thread may call it.
+// history in "graphs.json.gz" in the state directory. It logs when that begins to fail, and when it
+// works again. Any thread may call it.
 //
 // In a demo it does neither: the demo fills the history itself.
 class Recorder {
@@ -26,6 +27,9 @@ public:
     helper::Snapshot Sample();
     // Call it after forgetting the home too, or the next start brings the home's graphs back.
     void Save();
+    // Why the last save failed, or "". No other file is written as regularly, so this shows a full
+    // disk even while nobody changes anything.
+    std::string Unsaved() const;
     // Samples every 5 seconds and saves every 10 minutes until the context ends; then saves.
     void Run(const Context& context);
 
@@ -46,6 +50,8 @@ private:
     // would end a new timer's run.
     Mutex sampling;
     Mutex saving;  // one save at a time, so an older one never overwrites a newer one
+    mutable Mutex lock;
+    std::string failure GUARDED_BY(lock);
 };
 
 }  // namespace tarnwel::ui::history

@@ -156,8 +156,16 @@ TEST_F(Graphs, OfADemoAreNeitherSampledNorSaved) {
 
 TEST_F(Graphs, ThatCantBeSavedAreLogged) {
     Page.Config.Dir = Page.Folder / "gone";
-    Recorder(Page.Config, Home).Save();
-    EXPECT_THAT(Page.Logged(), HasSubstr("ui: couldn't save the graphs: "));
+    Recorder recorder(Page.Config, Home);
+    recorder.Save();
+    EXPECT_THAT(Page.Logged(), HasSubstr("ui: couldn't save the graphs: " + recorder.Unsaved()));
+    const auto logged = Page.Logged();
+    recorder.Save();
+    EXPECT_EQ(Page.Logged(), logged);
+    Page.Folder.Write("gone/x", "");
+    recorder.Save();
+    EXPECT_THAT(Page.Logged(), HasSubstr("ui: the graphs are saved again"));
+    EXPECT_EQ(recorder.Unsaved(), "");
 }
 
 TEST(GraphsFile, IsThinnedWhileItIsReadIfItHasTooManyValues) {

@@ -50,11 +50,17 @@ Markup cards(const dashData& data) {
                  graphCards(data), statusCards(data), listCards(data));
 }
 
+ui::Status statusOf(const ui::Config& config, const history::Recorder& graphs) {
+    auto status = config.Status();
+    if (status.Unsaved.empty()) status.Unsaved = graphs.Unsaved();
+    return status;
+}
+
 }  // namespace
 
 dashData::dashData(const ui::Config& config, history::Recorder& graphs, std::string_view range)
     : Config(config),
-      Status(config.Status()),
+      Status(statusOf(config, graphs)),
       Helper(graphs.Sample()),
       Window(graphs.History.Window),
       Period(chart::Pick(Window, range), config.Now(), config.Zone),
