@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "cmd/tarnwel-server/home_server.h"
+#include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridgerun/offers.h"
 #include "internal/bridgerun/removal.h"
@@ -56,6 +57,7 @@ Result<undo> homeServer::runBridge() {
         .Port = static_cast<uint16_t>(settings.BridgePort),
         .Advertise = [this](auto records) { return responder->SetServices(std::move(records)); },
         .Failed = [this](const Error& error) { running.Cancel(error); },
+        .DirArg = dirArgument(options.dir),
     };
     auto begun = bridgerun::Run::Start(driving, config);
     if (!begun) {
@@ -80,15 +82,33 @@ Result<undo> homeServer::runMirror() {
 }
 
 Result<void> homeServer::startMatterBridge() {
-    TRY(const auto config, matterbridge::Load(driversHome.Dir, drivers.Names()));
-    if (!config) return {};
+    const auto config = matterbridge::Load(driversHome.Dir, drivers.Names());
+    if (!config) return keepLastMirrored(config.error());
+    if (!*config) return {};
     TRY(const auto sources, mirrorSources());
-    TRY(mirror, matterbridge::Bridge::New(driversHome.Dir, *config, sources, root.Time(), logf));
-    TRY(mirror->Add(std::bind_front(&node::Node::AddEndpoint, node.get()), helper::bridgeEndpoint,
-                    std::bind_front(&device::Device::Groups, &node->Device())));
-    logf("matter: {} bridged devices from {}{}", mirror->Len(), ListText(config->Drivers),
+    TRY(showInMatter(**config, sources));
+    logf("matter: {} bridged devices from {}{}", mirror->Len(), ListText((*config)->Drivers),
          bridgeRun ? "" : ", unreachable without the HomeKit bridge");
     return {};
+}
+
+// Shows the devices of the last run as unreachable, so that homes don't forget them.
+Result<void> homeServer::keepLastMirrored(const Error& fault) {
+    const auto last = matterbridge::LastShown(driversHome.Dir);
+    if (!last) return fault;
+    matterbridge::Config all;
+    for (const auto& source : *last) all.Drivers.push_back(source.Driver);
+    TRY(showInMatter(all, *last));
+    logf("matter bridge: {}; the bridged devices are unreachable until that is fixed", fault);
+    return {};
+}
+
+Result<void> homeServer::showInMatter(const matterbridge::Config& config,
+                                      const std::vector<matterbridge::Source>& sources) {
+    TRY(mirror, matterbridge::Bridge::New(driversHome.Dir, config, sources, root.Time(), logf));
+    return mirror->Add(std::bind_front(&node::Node::AddEndpoint, node.get()),
+                       helper::bridgeEndpoint,
+                       std::bind_front(&device::Device::Groups, &node->Device()));
 }
 
 Result<std::vector<matterbridge::Source>> homeServer::mirrorSources() const {

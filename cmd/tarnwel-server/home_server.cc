@@ -1,13 +1,16 @@
 #include "cmd/tarnwel-server/home_server.h"
 
 #include <atomic>
+#include <cerrno>
 
 #include "base/text.h"
 #include "base/wait.h"
 #include "base/worker.h"
 #include "cmd/tarnwel-server/interface.h"
+#include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
+#include "internal/bridge/reset.h"
 #include "internal/drivers/all/all.h"
 #include "internal/snapshot/restore.h"
 #include "platform/files/files.h"
@@ -26,6 +29,11 @@ constexpr size_t maxTokenFile = size_t{64} << 10;
 Result<std::string> readToken(const std::string& path) {
     TRY(const auto content, files::Read(path, maxTokenFile));
     return std::string(Trim(AsText(content)));
+}
+
+bool isFullDisk(const Error& error) {
+    const auto* failure = As<system::Failure>(error);
+    return failure != nullptr && (failure->Number == ENOSPC || failure->Number == EDQUOT);
 }
 
 }  // namespace
@@ -146,11 +154,22 @@ Result<undo> homeServer::keepCrashLog() {
 
 Result<undo> homeServer::restoreSnapshot() {
     const auto restored = snapshot::Apply(options.dir);
+    if (!restored && Is(restored.error(), snapshot::ErrNoRoom)) {
+        logf("{}; starting with the files as they are", restored.error());
+        return runBeside("restore", [this](const Context& context) { awaitRoom(context); });
+    }
     if (!restored) return Wrap("restoring the snapshot", restored.error());
     if (!restored->empty()) {
         logf("snapshot restored: {} files; old files kept in before-restore", restored->size());
     }
     return undo();
+}
+
+void homeServer::awaitRoom(const Context& context) {
+    while (Sleep(context, std::chrono::minutes(10))) {
+        if (!snapshot::Staged(options.dir)) return;  // somebody has cancelled it on the page
+        if (snapshot::CheckRoom(options.dir)) return running.Cancel(errRestart);
+    }
 }
 
 Result<undo> homeServer::readSettings() {
@@ -160,7 +179,15 @@ Result<undo> homeServer::readSettings() {
 
 Result<undo> homeServer::findNetwork() {
     TRY(interface, awaitInterface(running, options.iface, logf));
-    return undo();
+    if (!options.iface.empty()) return undo();
+    return runBeside("network", [this](const Context& context) { followNetwork(context); });
+}
+
+void homeServer::followNetwork(const Context& context) {
+    const auto other = awaitOtherInterface(context, interface.Name);
+    if (!other) return;
+    logf("{} has no address any more; changing to {}", interface.Name, *other);
+    running.Cancel(errRestart);
 }
 
 Result<undo> homeServer::readSetup() {
@@ -171,6 +198,10 @@ Result<undo> homeServer::readSetup() {
         return undo();
     }
     if (files::Exists(path)) return loaded.error();
+    // Nobody could pair with a code that is never saved. A home is served all the same.
+    if (!isFullDisk(loaded.error()) && !files::Exists(file("state.json"))) {
+        return Wrap("nothing can be saved in " + options.dir, loaded.error());
+    }
     logf("{}; the setup code is saved later", loaded.error());
     setup = setupcode::New(crypto::SystemRandom(), macID(interface));
     setupSaver.emplace(
@@ -202,12 +233,20 @@ Result<undo> homeServer::readTokens() {
 
 Result<undo> homeServer::readState() {
     TRY(auto loaded, loadState(file("state.json")));
-    loaded = nextRun(std::move(loaded), options.reset, root.Time().Now().Wall);
-    // A full disk doesn't stop the start, except with -reset: forgotten homes must not come back at
-    // the next start.
-    if (options.reset) {
-        const auto saved = saveState(file("state.json"), loaded);
-        if (!saved) return Wrap("the homes can't be forgotten", saved.error());
+    // The service's options stay, and it starts again with them.
+    const bool resets = options.reset && loaded.ResetBy != options.line;
+    if (options.reset && !resets) {
+        logf("-reset forgot the homes at an earlier start, and does nothing now");
+    }
+    loaded = nextRun(std::move(loaded), resets, root.Time().Now().Wall);
+    if (resets) {
+        loaded.ResetBy = options.line;
+        // A full disk doesn't stop other starts, but forgotten homes must not come back.
+        auto forgotten = bridge::ForgetHomes(driversHome.Dir, root.Time());
+        if (forgotten) forgotten = saveState(file("state.json"), loaded);
+        if (!forgotten) return Wrap("the homes can't be forgotten", forgotten.error());
+    } else if (!options.set.contains("reset")) {  // a restart by itself adds -reset=false
+        loaded.ResetBy.clear();
     }
     for (const auto& option : helper::countOptions()) {
         loaded.Counts[option.Name] = options.settings.*option.Count;
@@ -231,7 +270,8 @@ void homeServer::announce() const {
     if (node->Device().Commissioned()) {
         logf("paired; serving " + where);
     } else {
-        logf("ready to pair {}; tarnwel-server -pin shows the QR code", where);
+        logf("ready to pair {}; tarnwel-server -pin{} shows the QR code", where,
+             dirArgument(options.dir));
     }
 }
 

@@ -78,11 +78,16 @@ private:
     ui::Status pageStatus(const std::string& zoneName) const;
     std::optional<ui::BridgeStatus> bridgeStatus() const;
     Result<void> startMatterBridge();
+    Result<void> keepLastMirrored(const Error& fault);
+    Result<void> showInMatter(const matterbridge::Config& config,
+                              const std::vector<matterbridge::Source>& sources);
     Result<std::vector<matterbridge::Source>> mirrorSources() const;
     void offerBridge(ui::Config& config);
     Result<zone::Zone> timeZone() const;
     Result<void> grow(const std::string& option, int count);
     Result<void> saveSetup();
+    void awaitRoom(const Context& context);
+    void followNetwork(const Context& context);
     // Runs a function on a thread of its own until the undo, which ends its context.
     undo runBeside(const std::string& name, std::function<void(const Context&)> run) const;
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <cstdlib>
 
 #include "base/text.h"
 #include "platform/files/files.h"
@@ -92,6 +93,36 @@ TEST_F(Server, ResetsNothingWhenItCannotStart) {
     }
     EXPECT_EQ(Run("-reset"), "ok");
     EXPECT_EQ(Folder.Read("state.json").find("NextIndex"), std::string::npos);
+}
+
+// As a line of the service's options, -reset would otherwise act at every start.
+TEST_F(Server, ResetsOnceForEachCommandLine) {
+    const auto keeps = [&](std::string_view arguments) {
+        auto state = json::Parse(Folder.Read("state.json")).value();
+        state.Set("NextIndex", 7);
+        Folder.Write("state.json", json::Encode(state));
+        EXPECT_EQ(Run(arguments), "ok");
+        return Folder.Read("state.json").find("\"NextIndex\"") != std::string::npos;
+    };
+    Folder.Write("state.json", "{}");
+    EXPECT_FALSE(keeps("-reset"));
+    EXPECT_TRUE(keeps("-reset"));
+    EXPECT_TRUE(keeps("-reset -reset=false")) << "a restart by itself";
+    EXPECT_TRUE(keeps("-reset"));
+    EXPECT_FALSE(keeps("-reset -timers 2"));
+    EXPECT_TRUE(keeps("-timers 2"));
+    EXPECT_FALSE(keeps("-reset -timers 2"));
+}
+
+// Nobody could learn the setup code of such a helper.
+TEST_F(Server, StartsOnlyWhereItCanSave) {
+    if (std::system(("mount -t tmpfs -o ro none '" + Folder.Path() + "'").c_str()) != 0) {
+        GTEST_SKIP() << "needs the superuser";
+    }
+    const auto said = Run("");
+    EXPECT_EQ(std::system(("umount '" + Folder.Path() + "'").c_str()), 0);
+    EXPECT_TRUE(said.starts_with("nothing can be saved in " + Folder.Path() + ": ")) << said;
+    EXPECT_NE(said.find("read-only file system"), said.npos) << said;
 }
 
 TEST_F(Server, KeepsADamagedState) {

@@ -97,7 +97,7 @@ Result<ui::Config> homeServer::pageConfig() {
     if (const auto path = process::OwnPath(); path && !options.group.empty()) {
         config.Command = shellQuote(*path);
     }
-    if (options.dir != defaultDir()) config.DirArg = " -dir " + shellQuote(options.dir);
+    config.DirArg = dirArgument(options.dir);
     config.Running = options.settings;
     config.Locked = options.set;
     TRY(config.Zone, timeZone());

@@ -32,6 +32,14 @@ bool leadsHome(const net::Interface& interface) {
                        [](const net::Address& address) { return address.Is4(); });
 }
 
+// The name of the interface to use if this one doesn't lead home any more.
+std::optional<std::string> findOther(const std::string& name) {
+    const auto now = pickInterface(name);
+    const auto other = pickInterface("");
+    if ((now && leadsHome(*now)) || !other) return std::nullopt;
+    return other->Name;
+}
+
 }  // namespace
 
 Result<net::Interface> pickInterface(const std::string& name) {
@@ -61,6 +69,18 @@ Result<net::Interface> awaitInterface(const Context& context, const std::string&
                             "only IPv6, choose one with -iface"
                           : "waiting for an address of the network interface " + name);
         TRY(watch, net::InterfaceWatch::Start(context, [&] { changed.Set(); }));
+    }
+}
+
+Result<std::string> awaitOtherInterface(const Context& context, const std::string& name) {
+    Signal changed;
+    TRY(const auto watch, net::InterfaceWatch::Start(context, [&] { changed.Set(); }));
+    while (true) {
+        if (findOther(name)) {
+            if (!Sleep(context, std::chrono::seconds(10))) return context.Cause();
+            if (auto other = findOther(name)) return *std::move(other);
+        }
+        TRY(changed.Wait(context));
     }
 }
 

@@ -17,6 +17,10 @@ Result<net::Interface> pickInterface(const std::string& name);
 Result<net::Interface> awaitInterface(const Context& context, const std::string& name,
                                       const Logf& logf);
 
+// Waits until the interface has had no address for 10 s while another one has, and returns the name
+// of the other. It may come back: a cable is pulled for a moment, or a router restarts.
+Result<std::string> awaitOtherInterface(const Context& context, const std::string& name);
+
 // Twelve digits from the interface's hardware address; "" when it has no useful one.
 std::string macID(const net::Interface& interface);
 

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "base/thread.h"
 #include "cmd/tarnwel-server/interface.h"
 #include "cmd/tarnwel-server/where.h"
+#include "tests/kit/clock.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/octets.h"
 
@@ -35,6 +37,22 @@ TEST(Interface, IsAwaitedUntilItHasAnAddress) {
     eth.Change("addr flush");
     const Scope limited(root, std::chrono::milliseconds(20));
     EXPECT_TRUE(Is(awaitInterface(limited, "eth0", quiet).error(), ErrTimeout));
+}
+
+TEST(Interface, AnotherOneTakesOver) {
+    kit::FakeClock clock;
+    const auto root = Context::Root(clock);
+    const kit::Interface ethernet("eth0");
+    const kit::Interface wifi("wlan0");
+    wifi.Change("addr flush");
+    Result<std::string> other = "";
+    Thread follower("follower", [&] { other = awaitOtherInterface(root, "eth0"); });
+    ethernet.Change("link set down");  // both are down: it waits for either
+    wifi.Change("addr add 10.7.0.3/24");
+    clock.AwaitTimer(std::chrono::seconds(10));
+    clock.Advance(std::chrono::seconds(10));
+    follower.Join();
+    EXPECT_EQ(kit::Show(other), "wlan0");
 }
 
 TEST(Interface, OfContainersIsTakenOnlyByName) {

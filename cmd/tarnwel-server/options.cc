@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/join.h"
 #include "base/text.h"
 #include "cmd/tarnwel-server/state_file.h"
 #include "cmd/tarnwel-server/version.h"
@@ -36,7 +37,8 @@ std::vector<Option> tableOf(options& to, bool& showVersion) {
         {"open", &to.open,
          "with -pin: also open a page with the QR code in the browser, when there's a desktop"},
         {"reset", &to.reset,
-         "forget every home the bridge is paired with, so it can be paired again"},
+         "forget every home that Matter and the HomeKit bridge are paired with, so both can be "
+         "paired again; later starts with the same command line forget nothing"},
         {"v", &to.verbose, "log transport diagnostics"},
         {"trace", &to.traced,
          "log every message on a secure session: headers, and the shape of Interaction Model "
@@ -82,6 +84,7 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
     Options table("tarnwel-server", tableOf(chosen, showVersion));
     TRY(table.Parse(arguments, print));
     chosen.set = table.Given();
+    chosen.line = JoinTexts(arguments, " ");
     if (!chosen.group.empty()) {
         if (chosen.set.count("dir") != 0) return Error("-dir and -group are either-or");
         TRY(chosen.dir, groupDir(chosen.group));

@@ -36,6 +36,7 @@ struct options {
     bool traced = false;
 
     std::set<std::string> set;  // those that were given
+    std::string line;           // all of them, as they were given
 
     Result<void> check() const;
 };

@@ -67,4 +67,8 @@ std::string shellQuote(std::string_view text) {
     return quoted + "'";
 }
 
+std::string dirArgument(const std::string& dir) {
+    return dir == defaultDir() ? "" : " -dir " + shellQuote(dir);
+}
+
 }  // namespace tarnwel

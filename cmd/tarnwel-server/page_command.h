@@ -15,4 +15,7 @@ Result<void> runUI(const std::vector<std::string>& arguments, const Options::Pri
 // Quotes the text as one word of a shell command.
 std::string shellQuote(std::string_view text);
 
+// " -dir FOLDER" for a command that a person types, or "" if it uses this folder anyway.
+std::string dirArgument(const std::string& dir);
+
 }  // namespace tarnwel

@@ -4,6 +4,7 @@
 
 #include "base/base64.h"
 #include "base/text.h"
+#include "cmd/tarnwel-server/page_command.h"
 #include "internal/qr/qr.h"
 #include "platform/files/files.h"
 #include "platform/html/html.h"
@@ -53,11 +54,12 @@ img {{ display: block; width: min(20rem, 80vw); margin: auto; image-rendering: p
 <li>When the Home app says that the accessory isn't certified, tap Add Anyway.</li>
 <li>Put the helper's accessories in any room: the Pendrake app finds them by itself.</li>
 </ol>
-<p>Keep this code private. <code>tarnwel-server -pin</code> shows it again.</p>
+<p>Keep this code private. <code>tarnwel-server -pin{}</code> shows it again.</p>
 </body>
 </html>
 )",
-        name, name, html::Markup::Trusted("data:image/png;base64," + picture), manualCode, name);
+        name, name, html::Markup::Trusted("data:image/png;base64," + picture), manualCode, name,
+        dirArgument(std::string(files::ParentOf(path))));
     return files::Write(path, AsBytes(page.Text()), files::Rights::Private);
 }
 

@@ -28,6 +28,7 @@ void Describe(json::Fields& fields, stateFile& state) {
     fields("Resumptions", state.Resumptions, json::OmitEmpty);
     fields("Helper", state.Helper, json::OmitEmpty);
     fields("Counts", state.Counts, json::OmitEmpty);
+    fields("ResetBy", state.ResetBy, json::OmitEmpty);
 }
 
 Result<stateFile> loadState(const std::string& path) {

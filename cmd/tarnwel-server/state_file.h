@@ -34,6 +34,7 @@ struct stateFile {
     std::vector<sigma::Resumption> Resumptions;
     std::optional<helper::State> Helper;
     std::map<std::string, int> Counts;  // of the helper's accessories in the last run, by option
+    std::string ResetBy;                // the command line whose -reset has forgotten the homes
 };
 void Describe(json::Fields& fields, stateFile& state);
 

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/text.h"
+#include "cmd/tarnwel-server/updater.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/update/installer.h"
 #include "internal/update/version.h"
@@ -58,11 +59,13 @@ Result<void> runUpdate(const Context& context, const update::Site& site,
                        const std::vector<std::string>& arguments, const Options::Print& print) {
     std::string binary = process::OwnPath().value_or("");
     std::string unit = "tarnwel-server";
+    std::string dir = "/var/lib/tarnwel-server";
     bool onlyCheck = false;
     Options options(
         "tarnwel-server update",
         {{"bin", &binary, "the binary to replace"},
          {"restart", &unit, "the systemd unit to restart after an update; \"\" restarts nothing"},
+         {"dir", &dir, "the state directory, where the web page may have asked for the update"},
          {"check", &onlyCheck, "only say whether a newer version is out"}});
     if (const auto parsed = options.Parse(arguments, print); !parsed) {
         if (Is(parsed.error(), ErrHelp)) return {};
@@ -71,6 +74,8 @@ Result<void> runUpdate(const Context& context, const update::Site& site,
     if (!options.Rest().empty()) {
         return Error("unexpected arguments: " + ListText(options.Rest()));
     }
+    // Even if it fails: the unit that watches this file would start it again at once.
+    if (!onlyCheck) static_cast<void>(files::Remove(files::Join(dir, updateRequest)));
     const Scope limited(context, std::chrono::minutes(10));
     TRY(auto client, update::Client::Of(site));
     if (onlyCheck) return check(limited, client, site, print);

@@ -4,6 +4,7 @@
 
 #include "base/wait.h"
 #include "cmd/tarnwel-server/updater.h"
+#include "platform/files/files.h"
 #include "platform/http/server.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
@@ -50,6 +51,16 @@ TEST_F(UpdateCommand, SaysWhatItDoes) {
     EXPECT_NE(Run({"-help"}).find("-restart"), std::string::npos);
     Site = {};
     EXPECT_EQ(Run({"-check"}), "no release site is set");
+}
+
+TEST_F(UpdateCommand, ServesARequestOnce) {
+    const kit::TemporaryFolder folder(kit::TemporaryFolder::Place::Memory);
+    folder.Write("update-request", "1792266108\n");
+    Run({"-check", "-dir", folder.Path()});
+    EXPECT_TRUE(files::Exists(folder / "update-request"));
+    Latest = "nothing";  // so the update fails
+    Run({"-dir", folder.Path()});
+    EXPECT_FALSE(files::Exists(folder / "update-request"));
 }
 
 TEST_F(UpdateCommand, TheCardShowsTheLastAnswer) {

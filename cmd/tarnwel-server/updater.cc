@@ -29,7 +29,7 @@ updateWay updateHow(std::string_view system, const std::string& stateFolder,
     if (system == "linux") {
         if (hasWatcher && files::Clean(stateFolder) == "/var/lib/tarnwel-server") {
             card.Button = true;
-            way.Request = files::Join(stateFolder, "update-request");
+            way.Request = files::Join(stateFolder, updateRequest);
             return way;
         }
         card.Steps =

@@ -13,8 +13,11 @@
 
 namespace tarnwel {
 
+// A file in the state directory that asks the system's service manager for an update.
+inline constexpr std::string_view updateRequest = "update-request";
+
 struct updateWay {
-    std::string Request;  // this file asks the system for an update; "" when nothing watches for it
+    std::string Request;  // the path of that file; "" when nothing watches for it
     ui::UpdateInfo Card;  // the constant part of the page's card
 };
 

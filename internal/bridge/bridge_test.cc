@@ -9,6 +9,7 @@
 #include "base/wait.h"
 #include "homekit/hap/makers.h"
 #include "internal/bridge/children.h"
+#include "internal/bridge/reset.h"
 #include "platform/files/files.h"
 #include "platform/json/value.h"
 #include "tests/homekit/controller.h"
@@ -246,6 +247,25 @@ TEST_F(BridgeTest, LetsADriverFinishItsWrite) {
     ASSERT_TRUE(writing.Wait(phone.Life()));
     bridge.reset();
     EXPECT_EQ(open()->Setting("blinked", 0), 1);
+}
+
+TEST_F(BridgeTest, ForgetsTheHomesOfAllBridges) {
+    const std::string folders[] = {folder.Path(), folder / "bridges/den",
+                                   CameraDir(folder.Path(), "cam:door")};
+    const auto paired = [&](const std::string& at) {
+        return (*Bridge::Open(at, "Home", clock))->Server->Paired();
+    };
+    EXPECT_EQ(kit::Show(ForgetHomes(folder / "none", clock)), "ok");
+    for (const auto& at : folders) {
+        const auto opened = Bridge::Open(at, "Home", clock);
+        ASSERT_TRUE(opened && (*opened)->Save());
+        for (const char* phone : {"a", "b"}) {
+            EXPECT_TRUE((*opened)->Server->Store->AddPairing({phone, {1}, true}));
+        }
+    }
+    for (const auto& at : folders) EXPECT_TRUE(paired(at)) << at;
+    EXPECT_EQ(kit::Show(ForgetHomes(folder.Path(), clock)), "ok");
+    for (const auto& at : folders) EXPECT_FALSE(paired(at)) << at;
 }
 
 TEST_F(BridgeTest, Advertisement) {

@@ -380,13 +380,14 @@ void Run::announce() const {
     if (!toPair.empty()) {
         logf(
             "{} cameras to pair ({}), each with the bridge's setup code: the web page's Pairing "
-            "tab shows it and their QR codes, or tarnwel-server bridge pin",
-            toPair.size(), JoinTexts(toPair, ", "));
+            "tab shows it and their QR codes, or tarnwel-server bridge pin{}",
+            toPair.size(), JoinTexts(toPair, ", "), config.DirArg);
     }
     if (!MainFault().empty()) return;
     logf("HomeKit bridge on TCP port {} with {} devices, {}", main.Port, main.Accessories.size(),
-         main.Server().Paired() ? "paired"
-                                : "ready to pair; tarnwel-server bridge pin shows the code");
+         main.Server().Paired()
+             ? "paired"
+             : Format("ready to pair; tarnwel-server bridge pin{} shows the code", config.DirArg));
 }
 
 std::optional<cards::CameraSettings> Run::CameraPages() const {

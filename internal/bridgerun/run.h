@@ -28,6 +28,8 @@ struct Config {
     // Called with all records whenever one changes, by one thread at a time.
     std::function<Result<void>(std::vector<mdns::Service>)> Advertise;
     std::function<void(const Error&)> Failed;  // the main bridge has stopped serving
+
+    std::string DirArg;  // " -dir …" where a command that a person types needs it
 };
 
 // A server: the main bridge, a child bridge or a camera.

@@ -299,6 +299,16 @@ TEST_F(Mirror, AStartWithoutHomeKitShowsTheSameDevices) {
     EXPECT_EQ(shown(), before) << "again";
 }
 
+TEST_F(Mirror, AnUnreadableFileMayNameDevices) {
+    EXPECT_FALSE(HasMirrored(folder.Path()));
+    for (const auto& [file, want] :
+         {std::pair(R"({"next":1200})", false), std::pair(R"({"endpoints":{"gone":1000}})", true),
+          std::pair("{", true)}) {
+        folder.Write("matter-ids.json", file);
+        EXPECT_EQ(HasMirrored(folder.Path()), want) << file;
+    }
+}
+
 TEST_F(Mirror, NumbersFromAnEarlierFile) {
     add(service::Switch, {hap::On()});
     const struct {

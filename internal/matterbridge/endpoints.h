@@ -34,6 +34,7 @@ public:
     static Result<endpointNumbers> load(const std::string& folder);
 
     bool knows(const std::string& key) const { return now.endpoints.contains(key); }
+    bool knowsAny() const { return !now.endpoints.empty(); }
     Result<identity> assign(const std::string& key, uint32_t deviceType, const Logf& logf);
     Result<void> save() const;  // if anything has changed
     // Whether its number was added after the file was loaded.

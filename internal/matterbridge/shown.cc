@@ -117,7 +117,8 @@ Result<std::vector<Source>> LastShown(const std::string& folder) {
 }
 
 bool HasMirrored(const std::string& folder) {
-    return files::Exists(files::Join(folder, numbersFile));
+    const auto numbers = endpointNumbers::load(folder);
+    return !numbers || numbers->knowsAny();
 }
 
 }  // namespace tarnwel::matterbridge

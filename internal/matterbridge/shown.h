@@ -24,7 +24,7 @@ Result<void> saveShown(const std::string& folder, const std::vector<shownService
 // system::ErrNotFound if nothing was saved, such as by earlier versions.
 Result<std::vector<Source>> LastShown(const std::string& folder);
 
-// Whether it ever did, so that homes may know bridged devices.
+// Whether homes may know bridged devices: a file that can't be read may name some.
 bool HasMirrored(const std::string& folder);
 
 }  // namespace tarnwel::matterbridge

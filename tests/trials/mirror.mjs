@@ -79,3 +79,14 @@ trial("a faulty choice of drivers costs only the mirror", async home => {
     await box.logged(/matter bridge: matter.json: no driver "reolink"; the bridged devices aren't in Matter/);
     await box.logged(/HomeKit bridge on TCP port/);
 });
+
+trial("after a typo in the choice of drivers, the devices stay unreachable and the rest works", async home => {
+    const box = await mirroring(home, [one]);
+    const hub = await home.matter(box);
+    await box.stop();
+    box.save("bridge/matter.json", { drivers: ["virtual", "vitrual"] });
+    await box.restart();
+    await box.logged(/no driver "vitrual"; the bridged devices are unreachable until that is fixed/);
+    assert.equal(await hub.read(1000, "BridgedDeviceBasicInformation", "reachable"), false);
+    assert.equal(await hub.read(102, "OnOff", "onOff"), false);
+});
