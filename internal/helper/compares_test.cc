@@ -89,7 +89,7 @@ TEST(Compares, TheLastAnswerStandsUntilTheValuesAreKnown) {
     EXPECT_TRUE(silent.IsClosed(contact)) << "nobody will tell it any more";
 
     Trial home({.Compares = 2}, saved);
-    told = {9, home.Clock.Now().Wall + 1h};
+    told = {9, home.Clock.Now().Mono + 1h};
     begin(home);
     told.reset();
     home.Advance(10s);

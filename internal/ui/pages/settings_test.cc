@@ -26,9 +26,7 @@ http::Form posted(const http::Form& changes = {}) {
     return form;
 }
 
-Values saved(const kit::WebPage& page) {
-    return LoadSettings(page.Folder / SettingsFile)->Values;
-}
+Values saved(const kit::WebPage& page) { return LoadSettings(page.Folder / SettingsFile)->Values; }
 
 TEST(SettingsPage, TellsWhetherWhatWasSavedWaitsForARestart) {
     const struct {
