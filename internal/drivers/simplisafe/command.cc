@@ -18,8 +18,9 @@ constexpr Duration linkTimeout = std::chrono::seconds(60);
 
 std::string pastePrompt() {
     const auto callback = setting::Redirect.Get();
-    return Format("Then paste the {}:// address (it is in the list of requests under Network): ",
-                  callback.substr(0, callback.find(':')));
+    return Format(
+        "Then paste the {}:// address (it is in the list under Network, not in the console): ",
+        callback.substr(0, callback.find(':')));
 }
 
 Result<void> add(const Call& call, const World& world, const std::string& control) {

@@ -48,12 +48,13 @@ Markup input(const AddField& field) {
             drawn.Attributes += OtherPassword();
             break;
         case Input::Paste:
-            drawn.Attributes += Write(R"(autocomplete="off" spellcheck="false")");
+            drawn.Attributes +=
+                Write(R"(autocomplete="off" autocapitalize="off" spellcheck="false")");
             break;
         case Input::Code:
             drawn.Attributes += Write(R"(inputmode="numeric" autocomplete="one-time-code")");
             break;
-        case Input::Text: break;
+        case Input::Text: drawn.Attributes += Write(R"(autocapitalize="off")"); break;
     }
     return Draw(drawn);
 }
@@ -200,10 +201,10 @@ Markup AddStep(const Integration& card, const StepResult& step, std::string_view
     const look::Button button{.Label = action(card, first),
                               .Style = card.Removes ? look::Style::Danger : look::Style::Main,
                               .Busy = "Working…"};
-    const auto form = Write(
-        R"(<form class="fields" method="post" action="{}" autocapitalize="off">{}{}{}</form>)",
-        CardPath(card.ID), first ? savedValues(card) : look::Hidden("token", token),
-        look::Each(*step.Fields, input), SubmitRow(button, waitingNote(card)));
+    const auto form =
+        Write(R"(<form class="fields" method="post" action="{}">{}{}{}</form>)", CardPath(card.ID),
+              first ? savedValues(card) : look::Hidden("token", token),
+              look::Each(*step.Fields, input), SubmitRow(button, waitingNote(card)));
     return panel(card, Write("{}{}{}{}{}", introduction(card, step, first), link(card, step),
                              qrCode(step), form, Small(privacyNote(card))));
 }

@@ -43,7 +43,9 @@ Markup control(const form::Input& input) {
                       .Problem = input.Problem};
     switch (input.Field->Kind) {
         case Kind::Bool: return look::Checkbox(field, input.Checked);
-        case Kind::Lines: field.Attributes = Write(R"(rows="4")"); return look::TextArea(field);
+        case Kind::Lines:
+            field.Attributes = Write(R"(rows="4" autocapitalize="off")");
+            return look::TextArea(field);
         case Kind::Secret:
             field.Type = "password";
             field.Attributes = Write(R"({} placeholder="{}")", OtherPassword(),
@@ -52,7 +54,7 @@ Markup control(const form::Input& input) {
         case Kind::Int: field.Attributes = Write(R"(inputmode="numeric")"); break;
         case Kind::Number:  // an iPhone's keyboard for decimals has no minus
         case Kind::Text:
-        case Kind::Duration: break;
+        case Kind::Duration: field.Attributes = Write(R"(autocapitalize="off")"); break;
     }
     return Draw(field);
 }

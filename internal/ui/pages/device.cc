@@ -45,7 +45,7 @@ Markup settings(const device& device, const form::View& view) {
     if (!device.Form)
         return Write(R"(<p class="muted">There's nothing to choose for this device here.</p>)");
     return Write(
-        R"(<form class="fields config-form" method="post" action="{}" autocapitalize="off">{}
+        R"(<form class="fields config-form" method="post" action="{}">{}
 <div class="row">{}<small>A restart puts what you save to use.</small></div></form>)",
         device.Path(), Group("Settings", Inputs(view.Inputs)),
         Draw(look::Button{.Label = "Save", .Busy = "Saving…"}));

@@ -45,8 +45,7 @@ Markup drawList(const form::Rows& rows) {
 
 Markup formEditor(const ConfigFile& file, const form::View& view) {
     return Write(
-        R"(<form class="stack config-form" method="post" action="{}" autocapitalize="off">{}{}{}</form>)",
-        pathOf(file),
+        R"(<form class="stack config-form" method="post" action="{}">{}{}{}</form>)", pathOf(file),
         When(!view.Inputs.empty(),
              Write(R"(<section class="card">{}</section>)", Inputs(view.Inputs))),
         look::Each(view.Lists, drawList),
