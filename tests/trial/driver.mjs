@@ -18,7 +18,7 @@ class Page {
         this.html = html;
         this.text = plain(main);
         this.error = plain(main.match(/role="alert">(.*?)<\/p>/s)?.[1] ?? "");
-        [, this.action, this.form] = main.match(/<form class="fields[^"]*" method="post" action="(.*?)">(.*?)<\/form>/s) ?? [];
+        [, this.action, this.form] = main.match(/<form class="fields[^"]*" method="post" action="(.*?)"[^>]*>(.*?)<\/form>/s) ?? [];
     }
 
     // The form's inputs: each has its attributes, and the text that follows it as `label`.

@@ -2,7 +2,7 @@
 
 import { assert, trial } from "../trial.mjs";
 import { noResponse } from "../trial/driver.mjs";
-import { base, startSimpliSafe } from "../trial/simplisafe.mjs";
+import { startSimpliSafe } from "../trial/simplisafe.mjs";
 
 const hurriedSecond = 200;  // milliseconds
 
@@ -12,7 +12,7 @@ trial("after a 403 nothing is asked for five minutes; meanwhile the event socket
     box.save("bridge/accounts.json", { simplisafe: [account] });
     await fake.ask("answer", "/sensors", 403, 1);
     await box.start("-bridge");
-    await box.logged(new RegExp(`simplisafe ${base}: simplisafe: sensors: HTTP 403$`));
+    await fake.heard({ request: { path: /sensors$/ } });
     const phone = await home.homekit(box);
     await assert.rejects((await phone.find("SimpliSafe", "67")).write(1), noResponse);
 

@@ -46,7 +46,7 @@ TEST(Command, SaysWhatIsWrong) {
     EXPECT_EQ(home.Run({}), "error: lamp add, dim or list");
     EXPECT_EQ(home.Run({"on"}), "error: lamp on: want add, dim or list");
     EXPECT_EQ(home.Run({"on", "-host", "a", "b", "c"}), "error: unexpected arguments: [b c]");
-    EXPECT_NE(home.Run({"add", "-hots"}).find("\nerror: "), std::string::npos);
+    EXPECT_TRUE(home.Run({"add", "-hots"}).starts_with("error: "));
     for (const auto& help : {home.Run({"add", "-h"}), home.Run({"-help"})}) {
         EXPECT_NE(help.find("its address"), std::string::npos) << help;
         EXPECT_EQ(help.find("error: "), std::string::npos) << help;

@@ -344,7 +344,7 @@ TEST_F(RainBird, ItsQueueOutlivesARestart) {
     home.Stop();
     fake.Water(0);
     ASSERT_EQ(home.Start(), "ok");
-    EXPECT_EQ(read(34) + read(50), "11");
+    EXPECT_TRUE(kit::Eventually([&] { return read(34) + read(50) == "11"; }));
     std::string sent;
     EXPECT_TRUE(kit::Eventually([&] { return (sent += fake.TakeChanges()) == "39000305"; }));
 

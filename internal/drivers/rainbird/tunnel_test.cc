@@ -82,7 +82,7 @@ TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
         TRY(trust.Check({Copy(AsBytes(certificate))}));
         return sealed(acknowledged);
     });
-    std::string saved;
+    std::string saved = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
     Tunnel tunnel(world, {.Address = "10.0.0.7", .Password = "secret"}, {}, [&] { return saved; });
     EXPECT_TRUE(tunnel.Sip(context, Bytes{2}));
     EXPECT_TRUE(trust.Legacy);
