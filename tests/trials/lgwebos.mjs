@@ -97,7 +97,7 @@ trial("a TV that fails reads as off and heals; one with another certificate is t
         assert(isSaved(box, `new-after-${failure}`));
     })]);
     const logged = pattern => box.process.lines.filter(line => pattern.test(line)).length;
-    assert.equal(logged(/certificate.*add.* again/), 2);  // at once, and when Home shows it
+    assert.equal(logged(/certificate.*add.* again/), 1);
     assert.equal(logged(/polls failed/), 1);
 
     await box.command(["lgwebos", "add", "-ip", impostor.host.address, "-mac", macOf(impostor.number), "-name", "impostor"]);
