@@ -5,7 +5,7 @@ import { addByCard, assertIdsStay, assertKeptSecret, noResponse, received, visit
 import { startBoard } from "../trial/ratgdo.mjs";
 
 const [open, closed, opening, closing, stopped] = [0, 1, 2, 3, 4];
-const password = "door:word";
+const user = "admin", password = "door:word";
 
 const set = ({ fake }, entity, tells) => fake.ask("set", entity, JSON.stringify(tells));
 
@@ -16,12 +16,12 @@ async function doorOf(phone, name) {
 trial("boards of every firmware are added, obey, and tell what happens", async home => {
     const [shed, barn, moved] = await Promise.all([
         startBoard(home, "Shed", { without: ["light", "lock", "motion"] }),
-        startBoard(home, "Barn", { mac: "AA:BB:CC:00:11:22", password, identities: "both" }),
-        startBoard(home, "Moved", { mac: "AA:BB:CC:00:11:22", password, identities: "new" }),
+        startBoard(home, "Barn", { mac: "AA:BB:CC:00:11:22", user, password, identities: "both" }),
+        startBoard(home, "Moved", { mac: "AA:BB:CC:00:11:22", user, password, digest: true, identities: "new" }),
         startBoard(home, "Lamp", { without: ["door"] }),
     ]);
     const box = home.box();
-    const add = (host, input = "\n") => box.command(["ratgdo", "add", "-host", host], { input });
+    const add = (host, input = "\n", ...options) => box.command(["ratgdo", "add", "-host", host, ...options], { input });
     await Promise.all([
         assert.rejects(add("lamp"), /no ratgdo garage door answers at lamp/),
         assert.rejects(add("barn"), /the ratgdo wants its web password; type it and try again/),
@@ -32,13 +32,13 @@ trial("boards of every firmware are added, obey, and tell what happens", async h
     assert.match((await add(` ${address} `)).stdout, new RegExp(`\nsaved Garage Door at ${address}; restart the helper to bring it into Home\n$`));
 
     await box.start("-bridge");
-    assert.match((await addByCard(box, "ratgdo", { host: "barn", password, name: " Barn " })).text, /Barn \(garage door\)/);
-    await addByCard(box, "ratgdo", { host: "barn" });  // with the saved password and name
+    assert.match((await addByCard(box, "ratgdo", { host: "barn", user, password, name: " Barn " })).text, /Barn \(garage door\)/);
+    await addByCard(box, "ratgdo", { host: "barn" });  // with the saved login and name
     assert.match((await visit(box, "/add/ratgdo")).text, /Already set up: 2 garage doors/);
     const mac = (await shed.host.run(["ip", "-brief", "link", "show", "eth0"])).stdout.match(/(\w\w:){5}\w\w/)[0];
     assert.deepEqual(box.load("bridge/accounts.json").ratgdo, [
         { id: mac.replaceAll(":", ""), host: address, mac, firmware: "2.5.1" },
-        { id: "aabbcc001122", host: "barn", name: "Barn", mac: "aa:bb:cc:00:11:22", password, firmware: "2.5.1", features: ["motion", "light", "lock"] },
+        { id: "aabbcc001122", host: "barn", name: "Barn", mac: "aa:bb:cc:00:11:22", user, password, firmware: "2.5.1", features: ["motion", "light", "lock"] },
     ]);
 
     await box.restart();
@@ -82,7 +82,7 @@ trial("boards of every firmware are added, obey, and tell what happens", async h
     await box.logged(/ratgdo: light turn_on: ratgdo: light\/Light turn_on: 500 Internal Server Error/);
     await assertKeptSecret(box, password, "/add/ratgdo");
 
-    await add("moved", `${password}\n`);
+    await add("moved", `${password}\n`, "-user", user);
     assert.match((await box.command(["ratgdo", "list"])).stdout, /^Garage Door .*\nBarn {2}moved {2}ratgdo:aabbcc001122\n$/);
     await assertIdsStay(box, phone, { label: "Garage Door (garage door)", gone: ["Garage Door"] });
     await locked.becomes(0);

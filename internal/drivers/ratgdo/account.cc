@@ -11,20 +11,21 @@
 namespace tarnwel::ratgdo {
 namespace {
 
-std::string savedPassword(const driver::World& world, const std::string& host) {
+Login savedLogin(const driver::World& world, const std::string& host) {
     for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
-        if (account.Host == host) return account.Password;
+        if (account.Host == host) return account.Login;
     }
-    return "";
+    return {};
 }
 
-// Stores the password that worked in `board`.
+// Stores the login that worked in `board`.
 Result<BoardInfo> probe(const Context& context, const driver::World& world, Account& board) {
-    auto info = Client(world, board.Host, board.Password).Probe(context);
-    if (!info && Is(info.error(), ErrPassword) && board.Password.empty()) {
-        board.Password = savedPassword(world, board.Host);
-        if (!board.Password.empty())
-            info = Client(world, board.Host, board.Password).Probe(context);
+    auto info = Client(world, board.Host, board.Login).Probe(context);
+    if (!info && Is(info.error(), ErrPassword) && board.Login.Password.empty()) {
+        board.Login = savedLogin(world, board.Host);
+        if (!board.Login.Password.empty()) {
+            info = Client(world, board.Host, board.Login).Probe(context);
+        }
     }
     if (info) return info;
     if (Is(info.error(), ErrPassword)) {
@@ -40,14 +41,16 @@ void Describe(json::Fields& fields, Account& account) {
     fields("host", account.Host);
     fields("name", account.Name, json::OmitEmpty);
     fields("mac", account.MAC, json::OmitEmpty);
-    fields("password", account.Password, json::OmitEmpty);
+    fields("user", account.Login.User, json::OmitEmpty);
+    fields("password", account.Login.Password, json::OmitEmpty);
     fields("firmware", account.Firmware, json::OmitEmpty);
     fields("features", account.Features, json::OmitEmpty);
 }
 
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
-                     std::string_view name, const std::string& password) {
-    Account fresh{.Name = std::string(Trim(name)), .Password = password};
+                     std::string_view name, const Login& login) {
+    Account fresh{.Name = std::string(Trim(name)),
+                  .Login = {std::string(Trim(login.User)), login.Password}};
     TRY(fresh.Host, driver::CheckHost(host, "type the ratgdo's IP address"));
     TRY(const auto info, probe(context, world, fresh));
     fresh.MAC = net::MAC(info.MAC);
@@ -59,7 +62,7 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
         auto& place = driver::RecordOf(saved, fresh.Host, fresh.MAC);
         fresh.ID = place.ID;
         if (fresh.Name.empty()) fresh.Name = place.Name;
-        if (fresh.Password.empty()) fresh.Password = place.Password;
+        if (fresh.Login.Password.empty()) fresh.Login = place.Login;
         if (fresh.Firmware.empty()) fresh.Firmware = place.Firmware;
         // Features that it doesn't report this time stay, since Home would forget their rooms and
         // automations.

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "internal/driver/kit/saved.h"
+#include "internal/drivers/ratgdo/login.h"
 
 namespace tarnwel::ratgdo {
 
@@ -14,7 +15,7 @@ struct Account {
     std::string Host;
     std::string Name;
     std::string MAC;
-    std::string Password;
+    ratgdo::Login Login;
     std::string Firmware;
     std::vector<std::string> Features;
 
@@ -27,8 +28,8 @@ void Describe(json::Fields& fields, Account& account);
 inline constexpr driver::SavedList<Account> Accounts{"ratgdo"};
 
 // Probes the board at a typed address and saves it. A board that is already saved keeps its id and,
-// unless new ones were typed, its name and password.
+// unless new ones were typed, its name and login.
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
-                     std::string_view name, const std::string& password);
+                     std::string_view name, const Login& login);
 
 }  // namespace tarnwel::ratgdo

@@ -7,8 +7,8 @@ namespace {
 
 Result<cards::StepResult> submit(const Context& context, const driver::World& world,
                                  const cards::Submitted& form) {
-    TRY(const auto saved,
-        Link(context, world, form.Get("host"), form.Get("name"), form.Get("password")));
+    TRY(const auto saved, Link(context, world, form.Get("host"), form.Get("name"),
+                               {std::string(form.Get("user")), std::string(form.Get("password"))}));
     return cards::StepResult{.Found = {saved.Label() + " (garage door)"}};
 }
 
@@ -30,6 +30,7 @@ std::vector<cards::Integration> makeCards(const driver::World& world) {
         .Local = true,
         .Drivers = {"ratgdo"},
         .Fields = {{.Name = "host", .Label = "IP address"},
+                   {.Name = "user", .Label = "Web user name, if you set one", .Optional = true},
                    {.Name = "password",
                     .Label = "Web password, if you set one",
                     .Type = cards::Input::Password,

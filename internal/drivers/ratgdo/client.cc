@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/base64.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/identity.h"
+#include "platform/crypto/random.h"
 #include "platform/net/neighbors.h"
 
 namespace tarnwel::ratgdo {
@@ -24,6 +24,9 @@ constexpr auto afterLastEvent = 1500ms;
 http::ClientOptions webOptions(std::function<Result<void>()> maySend = {}) {
     return {.Limit = requestTimeout, .KeepIdle = 0s, .MaySend = std::move(maySend)};
 }
+
+const http::Response& headOf(const http::Response& answer) { return answer; }
+const http::Response& headOf(const http::StreamedResponse& answer) { return answer.Head; }
 
 void learn(BoardInfo& info, const EntityState& report) {
     const auto what = report.Kind();
@@ -43,10 +46,10 @@ void learn(BoardInfo& info, const EntityState& report) {
 
 }  // namespace
 
-Client::Client(const driver::World& world, std::string host, std::string password,
+Client::Client(const driver::World& world, std::string host, ratgdo::Login login,
                std::function<Result<void>()> mayCommand)
     : host(std::move(host)),
-      password(std::move(password)),
+      login(std::move(login)),
       web(world.NewClient(webOptions())),
       commands(world.NewClient(webOptions(std::move(mayCommand)))) {}
 
@@ -54,24 +57,41 @@ http::ClientRequest Client::request(std::string method, const std::string& path)
     http::ClientRequest made{.Method = std::move(method),
                              .Url = "http://" + driver::URLHost(host) + path,
                              .MaxBodySize = maxAnswerSize};
-    if (!password.empty()) {
-        made.Headers.Set("Authorization", "Basic " + EncodeBase64(AsBytes(":" + password)));
+    const MutexLock lock(mutex);
+    if (!challenge.empty()) {
+        const auto nonce = Hex(crypto::SystemRandom().Octets(8));
+        made.Headers.Set("Authorization",
+                         Authorization(login, challenge, made.Method, path, nonce));
     }
     return made;
+}
+
+template <class Send>
+auto Client::ask(const std::string& method, const std::string& path, const Send& send) const {
+    auto answer = send(request(method, path));
+    if (!answer || headOf(*answer).Status != 401 || login.Password.empty()) return answer;
+    {
+        const auto asked = headOf(*answer).Headers.Get("WWW-Authenticate");
+        const MutexLock lock(mutex);
+        challenge = asked.empty() ? "Basic" : asked;
+    }
+    return send(request(method, path));
 }
 
 Result<void> Client::Command(const Context& context, const Entity& entity,
                              std::string_view action) const {
     TRY(const auto answer,
-        commands->Do(context, request("POST", Format("{}/{}", entity.Path(), action))));
+        ask("POST", Format("{}/{}", entity.Path(), action),
+            [&](const http::ClientRequest& command) { return commands->Do(context, command); }));
     if (answer.Status / 100 == 2) return {};
     return Errorf("ratgdo: {} {}: {}", OneLine(entity.ID), action, OneLine(answer.StatusText()));
 }
 
 Error Client::Events(const Context& context, const Handlers& handlers) const {
-    auto asked = request("GET", "/events");
-    asked.Headers.Set("Accept", "text/event-stream");
-    const auto answer = web->Open(context, asked);
+    const auto answer = ask("GET", "/events", [&](http::ClientRequest stream) {
+        stream.Headers.Set("Accept", "text/event-stream");
+        return web->Open(context, stream);
+    });
     if (!answer) return answer.error();
     if (answer->Head.Status == 401) return ErrPassword;
     if (answer->Head.Status / 100 != 2) {

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "base/mutex.h"
 #include "internal/driver/world.h"
 #include "internal/drivers/ratgdo/events.h"
+#include "internal/drivers/ratgdo/login.h"
 #include "platform/http/client.h"
 
 namespace tarnwel::ratgdo {
@@ -22,7 +25,7 @@ struct BoardInfo {
 class Client {
 public:
     // `mayCommand` is called when the connection for a command is open, before the command is sent.
-    Client(const driver::World& world, std::string host, std::string password,
+    Client(const driver::World& world, std::string host, ratgdo::Login login,
            std::function<Result<void>()> mayCommand = {});
 
     Result<void> Command(const Context& context, const Entity& entity,
@@ -36,9 +39,14 @@ public:
 
 private:
     http::ClientRequest request(std::string method, const std::string& path) const;
+    // Sends the request, and once more if the board refuses it with a challenge.
+    template <class Send>
+    auto ask(const std::string& method, const std::string& path, const Send& send) const;
 
     const std::string host;
-    const std::string password;
+    const ratgdo::Login login;
+    mutable Mutex mutex;
+    mutable std::string challenge GUARDED_BY(mutex);  // the board's last one
     const std::unique_ptr<http::Client> web;
     const std::unique_ptr<http::Client> commands;
 };

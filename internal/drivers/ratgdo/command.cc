@@ -12,11 +12,11 @@ using driver::World;
 
 constexpr auto addTimeout = std::chrono::seconds(20);
 
-Result<void> add(const Call& call, const World& world, std::string_view host,
-                 std::string_view name) {
+Result<void> add(const Call& call, const World& world, std::string_view host, std::string_view name,
+                 const std::string& user) {
     const auto password =
         call.Console.ReadSecretLine(call.Ctx, "web password (empty for none): ").value_or("");
-    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, host, name, password));
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, host, name, {user, password}));
     call.Say(Format("\nsaved {} at {}; restart the helper to bring it into Home", saved.Label(),
                     saved.Host));
     return {};
@@ -31,13 +31,15 @@ void show(const Call& call, const Account& account) {
 Result<void> runCommand(const Call& call) {
     std::string host;
     std::string name;
+    std::string user;
     const driver::Command command{
         .Name = "ratgdo",
         .Options = {{"host", &host, "with add: the board's IP address"},
-                    {"name", &name, "with add: its name in Home (default: Garage Door)"}},
+                    {"name", &name, "with add: its name in Home (default: Garage Door)"},
+                    {"user", &user, "with add: the user name of its web page, if it has one"}},
         .Verbs =
             {
-                {"add", [&](const World& world) { return add(call, world, host, name); }},
+                {"add", [&](const World& world) { return add(call, world, host, name, user); }},
                 driver::ListVerb(call, Accounts, show),
             },
         .NoVerb = "ratgdo add or ratgdo list",

@@ -32,7 +32,7 @@ constexpr hap::FlagMaker obstructionDetected{.Type = hap::characteristic::Obstru
 Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       account(std::move(saved)),
-      client(env, account.Host, account.Password, [this] { return checkNeighbor(); }),
+      client(env, account.Host, account.Login, [this] { return checkNeighbor(); }),
       logf(env.Logf),
       current(currentDoorState()),
       target(env.Ctx.Time(), targetDoorState(), patience),

@@ -8,6 +8,7 @@
 #include "base/thread.h"
 #include "base/wait.h"
 #include "internal/drivers/ratgdo/events.h"
+#include "internal/drivers/ratgdo/login.h"
 #include "tests/kit/driver/driver.h"
 
 namespace tarnwel::ratgdo {
@@ -33,6 +34,30 @@ TEST(Entity, KindAndPath) {
     for (const auto& [identity, want] : cases) {
         const auto entity = ParseEntity(identity);
         EXPECT_EQ(Format("{} {}", entity.Kind(), entity.Path()), want);
+    }
+}
+
+// The examples of RFC 2617 and RFC 7616.
+TEST(Login, AnswersTheServersChallenge) {
+    const struct {
+        const char* challenge;
+        const char* password;
+        const char* nonce;
+        const char* want;
+    } cases[] = {
+        {R"(Basic realm="Login Required")", "pw", "", "Basic TXVmYXNhOnB3"},
+        {R"(Digest realm="testrealm@host.com", qop="auth,auth-int", )"
+         R"(nonce="dcd98b7102dd2f0e8b11d0f600bfb0c093", opaque="5ccc069c403ebaf9f0171e9517f40e41")",
+         "Circle Of Life", "0a4f113b", "6629fae49393a05397450978507c4ef1"},
+        {R"(digest realm="http-auth@example.org", qop="auth, auth-int", algorithm=SHA-256, )"
+         R"(nonce="7ypf/xlj9XXwfDPEoM4URrv/xwf94BcCAzFZH4GiTo0v")",
+         "Circle of Life", "f2/wE4q74E6zIJEtWaHKaf5wv/H5QzzpXusqGemxURZJ",
+         "753927fa0e85d155564e2e272a28d1802ca10daf4496794697cf8db5856cb6c1"},
+    };
+    for (const auto& c : cases) {
+        const auto answer =
+            Authorization({"Mufasa", c.password}, c.challenge, "GET", "/dir/index.html", c.nonce);
+        EXPECT_NE(answer.find(c.want), std::string::npos) << answer;
     }
 }
 

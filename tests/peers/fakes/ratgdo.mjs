@@ -1,6 +1,7 @@
 // A ratgdo board with the ESPHome firmware: ratgdo SETTINGS, a JSON object with any of
 //
-//     mac, password    none of either without them
+//     mac                          none without it
+//     user, password, digest       what its web server asks for, by Digest or by Basic
 //     identities       "old" (cover-garage_door), "both" (with a name_id, and only that takes commands) or "new"
 //     without          a list of the entities that it lacks
 //
@@ -12,11 +13,12 @@
 //
 // It prints {command: PATH}, {stream: "opened"}, and {wrong: WHY} for what a real board would not take.
 
+import { createHash, randomUUID } from "node:crypto";
 import { createServer } from "node:http";
 
 import { say, serve, start } from "./device.mjs";
 
-const { mac, password, identities = "old", without = [] } = JSON.parse(process.argv[2] ?? "{}");
+const { mac, user, password, digest, identities = "old", without = [] } = JSON.parse(process.argv[2] ?? "{}");
 
 const off = { state: "OFF", value: false };
 const entities = {
@@ -82,10 +84,26 @@ function obey({ method, url, headers }, response) {
     if (status === 200) change(entity, effects[action]);
 }
 
+const nonces = new Set();
+const md5 = (...parts) => createHash("md5").update(parts.join(":")).digest("hex");
+
+function isAllowed({ method, url, headers: { authorization = "" } }) {
+    if (!password) return true;
+    if (!digest) return authorization === `Basic ${btoa(`${user}:${password}`)}`;
+    const said = Object.fromEntries([...authorization.matchAll(/(\w+)="?([^",]*)/g)].map(([, name, value]) => [name, value]));
+    const wanted = md5(md5(user, "ratgdo", password), said.nonce, said.nc, said.cnonce, "auth", md5(method, url));
+    return nonces.delete(said.nonce) && said.uri === url && said.response === wanted;
+}
+
+function challenge() {
+    if (!digest) return 'Basic realm="Login Required"';
+    const nonce = randomUUID();
+    nonces.add(nonce);
+    return `Digest realm="ratgdo", qop="auth", nonce="${nonce}", opaque="0"`;
+}
+
 serve(80, createServer((request, response) => {
-    if (password && request.headers.authorization !== `Basic ${btoa(`:${password}`)}`) {
-        return response.writeHead(401, { "WWW-Authenticate": 'Basic realm="Login Required"' }).end();
-    }
+    if (!isAllowed(request)) return response.writeHead(401, { "WWW-Authenticate": challenge() }).end();
     (request.url === "/events" ? openStream : obey)(request, response);
 }));
 setInterval(() => broadcast(event("ping", "")), 10_000);
