@@ -21,6 +21,10 @@ constexpr int open = 1;
 Result<hap::AccessoryPtr> accessory(hap::IDSource& ids, const std::string& key,
                                     const std::string& name, const hap::CharacteristicPtr& contact,
                                     const hap::CharacteristicPtr& control) {
+    // No timer outlives the program, so its sensors and switches start anew: a value that is stored
+    // isn't replaced by the last run's.
+    contact->Update(closed);
+    if (control) control->Update(false);
     hap::Builder builder(ids, key,
                          {.Name = name,
                           .Manufacturer = Manufacturer,

@@ -89,6 +89,16 @@ TEST_F(Doors, Start) {
     EXPECT_EQ(open(), "Door Reminder Ready");
 }
 
+// Otherwise "Ready" would never open again, and the next reminder would be no change.
+TEST_F(Doors, TheLastRunsValuesDoNotReturn) {
+    ASSERT_EQ(start("90s"), "ok");
+    for (const auto& one : home.Running.Accessories) {
+        const auto sensor = one->Service(hap::service::ContactSensor);
+        sensor->Char(hap::characteristic::ContactState)->Restore(1);
+    }
+    EXPECT_EQ(open(), "");
+}
+
 TEST_F(Doors, ADoorIsLeftOpenAndClosed) {
     ASSERT_EQ(start("10m"), "ok");
     home.Log.Take();
