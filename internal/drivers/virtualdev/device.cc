@@ -53,13 +53,14 @@ Device::Device(const Context& context, const Account& account, Persistence persi
 void Device::restore() {
     const State& saved = persistence.Restore;
     const bool delayed = autoOff > 0s;
-    // Without an OffAt, the device was turned on before it had a delay.
-    if (!saved.On || (delayed && !saved.OffAt)) return;
+    // Without its end, a delay can't carry on.
+    const bool on = saved.On && (!delayed || saved.OffAt);
 
     const MutexLock lock(mutex);
-    publish(true);
+    publish(on);  // even if it is off, since only a stored value counts as known
+    if (!on || !delayed) return;
     const auto now = context.Time().Now().Wall;
-    if (delayed) arm(std::min(autoOff, std::max(*saved.OffAt, now + minRestoredDelay) - now));
+    arm(std::min(autoOff, std::max(*saved.OffAt, now + minRestoredDelay) - now));
 }
 
 Result<void> Device::write(bool on) {

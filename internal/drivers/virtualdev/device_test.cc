@@ -90,6 +90,15 @@ TEST(Device, RestoresWhatIsLeftOfADelay) {
     EXPECT_TRUE(bench(0, true, -1h).IsOn()) << "it has no delay any more";
 }
 
+TEST(Device, ItsOwnStateCountsAndNotTheBridgesLastValue) {
+    const bench at(600, true);
+    at.Outlet->Accessory()
+        ->Service(hap::service::Outlet)
+        ->Char(hap::characteristic::On)
+        ->Restore(true);
+    EXPECT_TRUE(at.IsOff());
+}
+
 TEST(Device, WithAFullDiskOnlyADelayTurnsItOff) {
     bench at(10);
     EXPECT_EQ(at.Write(true), "ok");
