@@ -36,7 +36,7 @@ lastValues::lastValues(const std::string& folder, Clock& clock, Logf givenLogf)
           clock, "last values", [this] { return save(); }, logf) {
     auto loaded = jsonfile::Load<values>(path);
     if (!loaded) logf("bridge: {}", loaded.error());
-    if (loaded) saved = *std::move(loaded);
+    if (loaded) saved = last = *std::move(loaded);
 }
 
 lastValues::~lastValues() { self.TakeBack(); }
@@ -46,8 +46,8 @@ void lastValues::Follow(const std::string& bridge, const hap::AccessoryPtr& acce
         for (const auto& one : service->Chars) {
             if (!isKept(*one)) continue;
             const auto name = Format("{}/{}/{}", bridge, accessory->AID, one->IID);
-            const auto last = saved.find(name);
-            const auto value = last != saved.end() ? one->coerce(last->second) : std::nullopt;
+            const auto found = last.find(name);
+            const auto value = found != last.end() ? one->coerce(found->second) : std::nullopt;
             if (value) one->Restore(*value);
             const MutexLock lock(mutex);
             followed.emplace(name, one);

@@ -30,7 +30,8 @@ private:
 
     const std::string path;
     const Logf logf;
-    values saved;  // the content of the file; after the start, only `saver` uses it
+    values last;   // of the run before
+    values saved;  // the content of the file; only `saver` uses it
 
     mutable Mutex mutex;
     std::map<std::string, hap::CharacteristicPtr> followed GUARDED_BY(mutex);
