@@ -164,16 +164,18 @@ public:
 
 private:
     // The waits of a burst count together. Otherwise a network that is slower than the stream would
-    // hold up the sender with many short ones.
+    // hold up the sender with many short ones. A burst is over when no wait was needed for a while.
     bool awaitRoom(const system::Descriptor& open) {
         constexpr int pauseFactor = 10;
         const auto now = std::chrono::steady_clock::now();
-        auto end = waitsEnd.load();
-        if (now >= end + pauseFactor * sendTimeout) waitsEnd = end = now + sendTimeout;
-        if (now >= end) return false;
+        if (now >= nextBurst.load()) waitsEnd = now + sendTimeout;
+        const auto end = waitsEnd.load();
         pollfd wanted{.fd = open.Number(), .events = POLLOUT, .revents = 0};
         const auto limit = std::chrono::ceil<std::chrono::milliseconds>(end - now);
-        return poll(&wanted, 1, static_cast<int>(limit.count())) != 0;
+        const bool hasRoom = now < end && poll(&wanted, 1, static_cast<int>(limit.count())) != 0;
+        nextBurst = hasRoom ? std::chrono::steady_clock::now() + sendTimeout
+                            : end + pauseFactor * sendTimeout;
+        return hasRoom;
     }
 
     Result<void> change(int membership, const Address& group, uint32_t interfaceIndex) {
@@ -191,7 +193,8 @@ private:
     const int family;
     const bool hearRefusals;
     const Duration sendTimeout;
-    std::atomic<MonoTime> waitsEnd = MonoTime::min();  // of the latest burst
+    std::atomic<MonoTime> waitsEnd = MonoTime::min();   // of the latest burst
+    std::atomic<MonoTime> nextBurst = MonoTime::min();  // from then on, a wait begins another one
     system::Shared socket;
     const Endpoint local;
 };

@@ -5,6 +5,7 @@
 #include <array>
 #include <csignal>
 #include <cstdlib>
+#include <thread>
 
 #include "base/thread.h"
 #include "tests/kit/clock.h"
@@ -193,6 +194,20 @@ TEST_F(Udp, ABurstWaitsForRoomButNotForANetworkThatIsTooSlow) {
     ASSERT_TRUE(shape("replace dev lo root tbf rate 1mbit burst 2k limit 1m"));
     EXPECT_GT(burst(std::chrono::milliseconds(100)), 10);
     ASSERT_TRUE(shape("del dev lo root"));
+}
+
+// A camera's key frames come each second, and each may need a short wait.
+TEST_F(Udp, ABurstThatWaitedTakesNothingFromTheNext) {
+    constexpr auto timeout = std::chrono::milliseconds(500);
+    const auto receiver = openUdp({.Bind = {Address::Loopback4(), 0}});
+    const auto sender =
+        openUdp({.Bind = {Address::Loopback4(), 0}, .SendBuffer = 8 << 10, .SendTimeout = timeout});
+    ASSERT_EQ(std::system("tc qdisc add dev lo root tbf rate 20mbit burst 2k limit 1m"), 0);
+    for (int i = 0; i < 100; i++) {
+        if (i == 50) std::this_thread::sleep_for(timeout);
+        EXPECT_EQ(kit::Show(sender->Send(Bytes(1200), receiver->Local())), "ok") << i;
+    }
+    ASSERT_EQ(std::system("tc qdisc del dev lo root"), 0);
 }
 
 }  // namespace
