@@ -70,6 +70,8 @@ void continueState(json::Value& state, const json::Value& earlier, crypto::Rando
     for (const std::string_view counter : {"RebootCount", "NextEvent"}) {
         if (const auto number = larger(state, earlier, counter)) state.Set(counter, number);
     }
+    // Else a -reset that still stands in the service's options would forget the restored homes.
+    if (const auto& line = earlier["ResetBy"]; !line.IsNull()) state.Set("ResetBy", line);
 }
 
 using function = void (*)(json::Value& restored, const json::Value& earlier, crypto::Random&);

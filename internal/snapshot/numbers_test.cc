@@ -33,7 +33,7 @@ TEST(RestoredNumbers, AreNotReused) {
                         R"({"code":"1","setupID":"A","aids":{"freezer":3,"hob":2},"nextAID":4,)"
                         R"("blocks":{"lamp":{"fan":2},"freezer":{"switch":1}}})"},
                        {"bridge/matter-ids.json", R"({"next":1300})"},
-                       {"state.json", R"({"RebootCount":4,"NextEvent":200})"}};
+                       {"state.json", R"({"RebootCount":4,"NextEvent":200,"ResetBy":"-reset"})"}};
     auto bridge = continued(taken, live, "bridge/bridge.json");
     EXPECT_GT(bridge["nextAID"].Whole(), 4);
     bridge.Remove("nextAID");
@@ -42,7 +42,7 @@ TEST(RestoredNumbers, AreNotReused) {
               R"("blocks":{"lamp":{"light":1,"fan":2},"freezer":{"switch":1}}})");
     EXPECT_GT(continued(taken, live, "bridge/matter-ids.json")["next"].Whole(), 1300);
     EXPECT_EQ(json::Encode(continued(taken, live, "state.json")),
-              R"({"RebootCount":5,"NextEvent":200,"Fabrics":[{"Key":"x"}]})");
+              R"({"RebootCount":5,"NextEvent":200,"Fabrics":[{"Key":"x"}],"ResetBy":"-reset"})");
 
     // The ids of another bridge's devices aren't kept.
     const Tree other = {{"bridge/bridge.json", R"({"code":"2","setupID":"A","aids":{"x":9}})"}};

@@ -54,9 +54,10 @@ void Recorder::load() {
 
 WallTime Recorder::asOf() const {
     const auto [now, mono] = config.Clock.Now();
+    if (now < EarliestPresent) return std::max(now, fileSaved);
     const bool isJustStarted = mono - config.Started.Mono < saveInterval;
     // If the clock is set and the file's time is this far ahead, the file's time is wrong.
-    const bool isNear = now < EarliestPresent || fileSaved - now < std::chrono::days(366);
+    const bool isNear = fileSaved - now < std::chrono::days(366);
     return isJustStarted && isNear ? std::max(now, fileSaved) : now;
 }
 

@@ -38,8 +38,8 @@ public:
 private:
     void load();
     // Now, or the later time at which the file was saved. A board without a battery clock starts in
-    // the past, so everything in the file would seem to come from the future. Some minutes later it
-    // has learned the time; if the file's is still ahead, the clock was wrong when it was saved.
+    // the past, so everything in the file would seem to come from the future. If the clock is set
+    // some minutes later and the file's time is still ahead, it was wrong when the file was saved.
     WallTime asOf() const;
 
     const Config& config;

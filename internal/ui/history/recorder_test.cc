@@ -114,6 +114,19 @@ TEST_F(Graphs, OutlastStartsWithTheClockInThePast) {
     }
 }
 
+// Without the internet, the clock stays there.
+TEST_F(Graphs, OutlastAnHourWithTheClockInThePast) {
+    Recorder before(Page.Config, Home);
+    before.Sample();
+    before.Save();
+    Page.Clock.StepWall(-24h * 365 * 50);
+    Page.Config.Started = Page.Clock.Now();
+    Recorder again(Page.Config, Home);
+    Page.Clock.Advance(1h);
+    again.Save();
+    EXPECT_THAT(SavedText(), HasSubstr(R"("minutes":[[29871101,)"));
+}
+
 TEST_F(Graphs, ComeBackAlthoughTheClockWasAheadAtAnEarlierStop) {
     Page.Clock.StepWall(24h * 5);
     Recorder(Page.Config, Home).Save();
