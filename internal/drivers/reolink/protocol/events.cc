@@ -35,12 +35,18 @@ bool contains(std::string_view text, std::string_view part) {
     return text.find(part) != std::string::npos;
 }
 
+bool accepts(uint16_t code) { return code == status::None || code == status::Ok; }
+
+Result<uint32_t> askAgain(const Context& context, Conn& conn) {
+    return conn.Send(context, Channel::Alarms, command::StartAlarms, "", "");
+}
+
 // Over TCP nothing flows while nothing happens. So when half of the time has passed, the request for
 // the reports is repeated, which any camera answers.
 Result<Message> receiveOrAsk(const Context& context, Conn& conn, Duration idle) {
     auto message = conn.Receive(context, idle / 2);
     if (message || context.Ended() || !Is(message.error(), ErrTimeout)) return message;
-    TRY(conn.Send(context, Channel::Alarms, command::StartAlarms, "", ""));
+    TRY(askAgain(context, conn));
     return conn.Receive(context, idle / 2);
 }
 
@@ -50,16 +56,26 @@ Error Alarms(const Context& context, Conn& conn, Duration idle,
              const std::function<void(const Event&)>& onEvent) {
     TRY(const auto reply, conn.HostCommand(context, command::StartAlarms, "", Channel::Alarms));
     const auto code = reply.Status;
-    const bool accepted = code == status::None || code == status::Ok;
-    // Some cameras refuse, and send their reports all the same.
+    bool accepted = accepts(code);
+    // Some cameras refuse, and send their reports all the same. Others are only busy, and accept a
+    // later request.
     if (!accepted && code != status::Refused) {
         return Refusal(code, Errorf("reolink: the camera won't send its alarms ({})", code));
     }
     if (accepted) onEvent({.Awake = true});
+    const auto now = [&] { return context.Time().Now().Mono; };
+    auto asked = now();
     for (;;) {
         TRY(const auto message, receiveOrAsk(context, conn, idle));
-        if (message.Command != command::Alarm) continue;
-        if (const auto event = ParseAlarms(message.Body())) onEvent(*event);
+        if (message.Command == command::Alarm) {
+            if (const auto event = ParseAlarms(message.Body())) onEvent(*event);
+        } else if (message.Command == command::StartAlarms && !accepted) {
+            accepted = accepts(message.Status);
+            if (accepted) onEvent({.Awake = true});
+        }
+        if (accepted || now() - asked < idle / 2) continue;
+        asked = now();
+        (void)askAgain(context, conn);  // if this fails, so will the next read
     }
 }
 

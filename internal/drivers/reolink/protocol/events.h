@@ -25,9 +25,9 @@ struct Event {
     bool operator==(const Event&) const = default;
 };
 
-// Subscribes to the reports and calls `onEvent` on the caller's thread: first with Awake, unless the
-// camera refused, then for each report. Returns when the context ends, or when the connection fails
-// or is silent for `idle` although it was asked something meanwhile.
+// Subscribes to the reports and calls `onEvent` on the caller's thread: with Awake once the camera
+// accepts, and for each report. Returns when the context ends, or when the connection fails or is
+// silent for `idle` although it was asked something meanwhile.
 Error Alarms(const Context& context, Conn& conn, Duration idle,
              const std::function<void(const Event&)>& onEvent);
 // Returns nothing if the report is about another channel.

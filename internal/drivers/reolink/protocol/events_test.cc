@@ -68,6 +68,22 @@ TEST_F(Events, ComeAfterQuietHoursAndFromACameraThatRefusedThem) {
     }
 }
 
+TEST_F(Events, ABusyCameraIsAskedAgain) {
+    camera.On[command::StartAlarms] = [&, asked = false](const Request& request) mutable {
+        const bool again = std::exchange(asked, true);
+        camera.Reply(request, again ? status::Ok : status::Refused);
+        if (again) camera.HangUp();
+    };
+    camera.WhileSilent = [&] {
+        clock.Advance(10s);
+        camera.Reply({command::KeepAlive}, 200);
+    };
+    std::string got;
+    const Scope limited(context, 5min);
+    EXPECT_TRUE(Is(Alarms(limited, *conn, 60s, [&](const Event& e) { got += show(e); }), ErrEnd));
+    EXPECT_EQ(got, "+awake");
+}
+
 TEST_F(Events, ComeInPosts) {
     const std::pair<std::string, const char*> cases[] = {
         {R"({"uid":"abcd1234","data":{"event":"wake","reason":"pir"}})", "+motion+awake"},
