@@ -132,11 +132,14 @@ Result<std::string> Client::ask(const Context& context, const std::string& path,
         request.Url = Format("http://{}{}{}", driver::URLHost(host), port, path);
         return web->Do(context, request);
     };
-    auto answer = askAtPort(isNew ? newWebPort : "");
-    if (!isNew && answer && answer->Status == forbidden) {
+    const bool wasNew = isNew;
+    auto answer = askAtPort(wasNew ? newWebPort : "");
+    if (!wasNew && answer && answer->Status == forbidden) {
         isNew = true;
         answer = askAtPort(newWebPort);
     }
+    // Another device may have had the receiver's address, and have forbidden the request.
+    if (!answer) isNew = false;
     TRY(answer);
     if (answer->Status != 200) {
         return Errorf("denon: {} answered {}", path, answer->StatusText());

@@ -129,6 +129,17 @@ TEST(Client, SpeaksToTheWebServerOfNewModels) {
     EXPECT_EQ(home.Web.TakeRequests().size(), 1);
 }
 
+TEST(Client, FindsAnOlderModelAgainAfterAnotherDeviceAtItsAddress) {
+    kit::DriverHome home(Driver());
+    home.Web.Answer("http://avr/", kit::Reply("Forbidden", 403));
+    home.Web.Answer("http://avr:8080/", Error("refused"));
+    Client client("avr", home.World.NewClient({}));
+    const auto context = Context::Root(home.Clock);
+    EXPECT_FALSE(client.Send(context, "MVUP"));
+    home.Web.Answer("http://avr/", kit::Reply(""));
+    EXPECT_TRUE(client.Send(context, "MVUP"));
+}
+
 class Receiver : public testing::Test {
 protected:
     void start() {

@@ -97,7 +97,7 @@ std::optional<WallTime> RenewalTime(std::string_view token) {
     if (!claims) return std::nullopt;
     const auto told = json::Parse(AsText(*claims)).value_or(json::Value());
     const auto expiry = told["exp"].Whole().value_or(0);
-    if (expiry == 0) return std::nullopt;
+    if (expiry <= 0) return std::nullopt;
     const auto issued = std::max(FromUnix(told["iat"].Whole().value_or(0)), FromUnix(0));
     const auto end = FromUnix(expiry);
     return end - std::min(maxRenewalLead, (end - issued) / renewalPart);

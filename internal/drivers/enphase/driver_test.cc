@@ -40,6 +40,11 @@ TEST(Production, ChoosesItsMeters) {
     }
 }
 
+TEST(Token, WithAnImpossibleExpiryHasNoRenewalTime) {
+    const auto claims = EncodeBase64(AsBytes(R"({"exp":-9999999999,"iat":9999999999})"));
+    EXPECT_FALSE(RenewalTime("a." + claims + ".b"));
+}
+
 TEST(Lux, IsNeverZero) {
     const double cases[][2] = {{-5, 0.0001}, {NAN, 0.0001}, {0.3, 0.0001}, {2.5, 3}, {25e4, 1e5}};
     for (const auto& [watts, want] : cases) EXPECT_EQ(Lux(watts), want) << watts;

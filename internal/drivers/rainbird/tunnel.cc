@@ -168,7 +168,8 @@ Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
     if (isUnrepeatable(command[0])) web.reset();
     auto reply = exchange(context, command);
     if (isChange(command[0])) quietUntil = clock.Now().Mono + pauseAfterChange;
-    if (!reply && isUnrepeatable(command[0]) && Is(reply.error(), ErrUnreachable)) {
+    if (!reply && isUnrepeatable(command[0]) && Is(reply.error(), ErrUnreachable) &&
+        !Is(reply.error(), http::ErrNotSent)) {
         return Error(reply.error().Text(), reply.error(), driver::ErrUnanswered);
     }
     return reply;

@@ -123,6 +123,18 @@ TEST(Tunnel, PausesAfterAChangeAndSendsAStartOnANewConnection) {
     EXPECT_TRUE(home.Web.AwaitRequests(1));
 }
 
+TEST(Tunnel, AStartMayBeRepeatedIfItWasNeverSent) {
+    const std::pair<Error, bool> cases[] = {{Error("refused", http::ErrNotSent), true},
+                                            {Error("no answer"), false}};
+    for (const auto& [failure, want] : cases) {
+        kit::DriverHome home(Driver());
+        home.Web.Answer("http://", failure);
+        Tunnel tunnel(home.World, {.Address = "10.0.0.7", .Password = "secret", .Scheme = "http"});
+        const auto started = tunnel.Sip(Context::Root(home.Clock), Bytes{sip::RunZone, 0, 2, 10});
+        EXPECT_EQ(MayRepeat(started.error()), want) << failure;
+    }
+}
+
 TEST(Tunnel, NoAddressCanChangeTheUrl) {
     for (const auto* good : {"10.0.0.7", " lnk.local:8443 ", "fd00::7", "[fd00::7]:443"}) {
         EXPECT_TRUE(CheckAddress(good)) << good;
