@@ -495,7 +495,7 @@ TEST(CloudDevices, Intercom) {
     ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: the intercom refused (code 1)"));
     EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
 
-    at.web.Answer(fake::API, Reply(""));
+    at.web.Answer(fake::API, Reply("done"));
     EXPECT_EQ(
         at.WriteThrough(19, 0),
         "PUT " + fake::API +
