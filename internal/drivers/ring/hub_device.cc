@@ -73,8 +73,11 @@ Result<void> HubDevice::carryOut(size_t index, const hap::Value& value, uint64_t
         auto sent = binding.Send(patience, value);
         if (sent || !Is(sent.error(), ErrNotConnected)) return sent;
         TRY(location.AwaitReport(patience, item.ID));
+        const auto format = binding.Char->Format;
         const auto now = binding.Read(*location.Device(item.ID));
-        if (now == hap::Normalize(binding.Char->Format, value)) return {};
+        if (!now.IsNothing() && hap::Normalize(format, now) == hap::Normalize(format, value)) {
+            return {};
+        }
         if (!holds[index]->IsLatest(written)) return Error("a newer write came before an answer");
     }
 }

@@ -270,6 +270,24 @@ TEST_F(Arming, IsRefusedAndLoggedIfTheHubStaysSilent) {
     EXPECT_EQ(at.log.Text(), "ring 7: no answer from the hub\n");
 }
 
+TEST(HubDevices, AValveThatHasOpenedIsNotToldAgain) {
+    rig at({"valve"});
+    at.Connect();
+    at.Tell(R"("valveState":"closed")");
+    Thread writing("write", [&] { at.written = at.Write(18, 1); });
+    at.hub.Next();
+    at.hub.HangUp();
+    ASSERT_TRUE(kit::Eventually([&] { return !at.Accessory().Reachable(); }));
+    at.clock.AwaitTimer(5s);
+    at.clock.Advance(5s);
+    at.hub.Accept();
+    at.hub.Next();
+    at.hub.Send(rig::ListOf(R"("valveState":"open")"));
+    writing.Join();
+    EXPECT_EQ(at.written, "ok");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "valve.close", at.Command(18, 0));
+}
+
 TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
     rig at({"valve"});
     at.Connect();
@@ -477,7 +495,7 @@ TEST(CloudDevices, Intercom) {
     ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: the intercom refused (code 1)"));
     EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
 
-    at.web.Answer(fake::API, Reply(""));
+    at.web.Answer(fake::API, Reply("done"));
     EXPECT_EQ(
         at.WriteThrough(19, 0),
         "PUT " + fake::API +

@@ -164,10 +164,11 @@ Result<void> Unlock(const Context& context, Client& client, int64_t id) {
                                      {"method", "unlock_door"},
                                      {"params", Value::Object({{"door_id", 0}, {"user_id", 0}})}});
     TRY(const auto answer,
-        parsed(client.Do(context, "PUT", apiURL(Format("/commands/v1/devices/{}/device_rpc", id)),
-                         Value::Object({{"command_name", "device_rpc"}, {"request", call}}))));
-    // The intercom's own refusal comes within a successful answer.
-    const auto code = answer["result"]["code"].Whole().value_or(0);
+        client.Do(context, "PUT", apiURL(Format("/commands/v1/devices/{}/device_rpc", id)),
+                  Value::Object({{"command_name", "device_rpc"}, {"request", call}})));
+    // The intercom's own refusal comes within a successful answer. Any other text is no refusal.
+    const auto told = json::Parse(answer).value_or(Value());
+    const auto code = told["result"]["code"].Whole().value_or(0);
     if (code != 0) return Errorf("ring: the intercom refused (code {})", code);
     return {};
 }
