@@ -116,7 +116,7 @@ void sensorRun::onToday(const Sensor& settings, bool isOn, const Moment& now,
     on += more;
     onSince = isOn ? std::optional(now.Mono) : std::nullopt;
     // It is still the day before the restart, even if the clock is behind. That ends after a day.
-    if (midnight > earlierDay || now.Mono - *counting >= std::chrono::hours(24)) earlier = {};
+    if (!sameDay.Stands(midnight > earlierDay, now.Mono)) earlier = {};
     Figure = hours(on + earlier).count();
     Yes = on + earlier >= span(settings);
 }

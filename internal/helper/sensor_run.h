@@ -48,6 +48,7 @@ private:
     std::optional<MonoTime> onSince;  // or since the last evaluation, if it was on then
     Duration earlier{};               // the time on before the restart
     WallTime earlierDay;              // the midnight before that
+    lastAnswer sameDay{std::chrono::hours(24)};
     // For Below and Above: since when the value has been beyond the threshold.
     std::optional<MonoTime> since;
 };

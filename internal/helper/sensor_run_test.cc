@@ -133,9 +133,10 @@ TEST_F(SensorRestart, TimeOnTodayGoesOn) {
     restart();
     clock.StepWall(23h);
     EXPECT_EQ(evaluate({1}), "0 no") << "another day";
+    EXPECT_EQ(evaluateAfter(30min, {0}), "0.5 no");
     restart();
     setWall("2026-01-09T00:10:00Z");  // the clock was ahead
-    evaluate({0});
+    EXPECT_EQ(evaluate({0}), "0.5 no");
     EXPECT_EQ(evaluateAfter(24h, {0}), "0 no");
 }
 

@@ -118,7 +118,7 @@ private:
                         const std::vector<server::Saved>& waiting);
     std::vector<server::Saved> pendingOf(const subscriber& one);
     void drop(const std::vector<server::Saved>& all);
-    bool awaitNetwork(Duration longest);
+    bool awaitNetwork(Duration longest, uint64_t changesBefore);
     Result<std::shared_ptr<transport::Session>> reach(
         const std::shared_ptr<const sigma::Fabric>& fabric, uint64_t node);
 

@@ -87,10 +87,12 @@ TEST_F(NodeTest, AfterAnOutageTheSubscriberIsCalledBack) {
     home->Cable.Unplugged = true;
     home->Lamp->Set(true);
     std::string heard;
-    for (int seconds = 0; seconds < 60 && heard.empty(); seconds++) {
+    // The handshake takes real time, so the clock stands still from then on.
+    for (int seconds = 0; seconds < 60 && home->Cable.Unplugged; seconds++) {
         time.Advance(1s);
         heard = hub.Heard(100ms);
     }
+    if (heard.empty()) heard = hub.Heard();
     EXPECT_EQ(heard, Format("#{}: 1/0x6/0x0 = true", hub.Subscription));
 }
 

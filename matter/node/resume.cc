@@ -29,6 +29,9 @@ void Node::resume(const subscriber& of) {
     const auto name = Format("{:016X} on fabric {}", of.node, of.fabric);
     Backoff backoff({.First = config.ResumeWait, .Max = maxResumeWait});
     for (int attempt = 1;; attempt++) {
+        MutexLock lock(calling);
+        const auto changesBefore = networkChanges;
+        lock.Unlock();
         // The subscriber may have connected by itself meanwhile.
         const auto waiting = pendingOf(of);
         if (waiting.empty()) return;
@@ -50,7 +53,7 @@ void Node::resume(const subscriber& of) {
         if (attempt >= config.ResumeRetries) {
             config.Logf("node: dropping {} saved subscriptions of node {}", waiting.size(), name);
             drop(waiting);
-        } else if (awaitNetwork(backoff.Next())) {
+        } else if (awaitNetwork(backoff.Next(), changesBefore)) {
             backoff.Reset();
             attempt = 0;
         }
@@ -71,13 +74,13 @@ Result<void> Node::resume(const std::shared_ptr<const sigma::Fabric>& fabric,
     return {};
 }
 
-// Waits for this time. True if an interface has changed meanwhile: the network may be back.
-bool Node::awaitNetwork(Duration longest) {
+// Waits for this time. True if an interface has changed since the last try began: the network may be
+// back.
+bool Node::awaitNetwork(Duration longest, uint64_t changesBefore) {
     const Scope limited(life, longest);
     const MutexLock lock(calling);
-    const auto before = networkChanges;
     return networkChanged.Wait(limited, calling,
-                               [&]() REQUIRES(calling) { return networkChanges != before; });
+                               [&]() REQUIRES(calling) { return networkChanges != changesBefore; });
 }
 
 // If none is left, the subscriber's thread ends.

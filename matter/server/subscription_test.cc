@@ -305,6 +305,17 @@ TEST_F(SubscriptionTest, ASilentSubscriberCanBeCalledBack) {
     EXPECT_NE(back->Hear(back->Called()).find("2: true"), std::string::npos);
 }
 
+// Otherwise a controller that subscribes and never answers could fill the memory.
+TEST_F(SubscriptionTest, OnlySoManyWaitToBeCalledBack) {
+    for (const bool on : {true, false, true}) {
+        for (int i = 0; i < 64; i++) establish(*admin, light1, 0, 3600, true);
+        light->Set(on);
+        for (int i = 0; i < 64; i++) admin->Called()->Fail(transport::ErrNoAck);
+        until([&] { return server->Subscriptions() == 0; });
+    }
+    EXPECT_EQ(server->Pending().size(), 128U);
+}
+
 TEST(Saved, FormInTheStateFile) {
     const Saved one{.ID = 7,
                     .FabricIndex = 1,

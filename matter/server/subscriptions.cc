@@ -183,8 +183,9 @@ void subscriptions::remove(const pointer& one) {
 }
 
 // A subscriber who doesn't answer may only be out of reach: then its subscription waits until
-// somebody calls it back.
+// somebody calls it back. Since these need no place, their number has a limit of its own.
 void subscriptions::sweep() {
+    const size_t maxPending = 2 * around.config.MaxSubscriptions;
     MutexLock lock(mutex);
     auto gone = std::exchange(retired, {});
     std::vector<Saved> silent;
@@ -195,7 +196,7 @@ void subscriptions::sweep() {
             ++one;
             continue;
         }
-        if (isSilence(*why) && one->holder->Session->CASE) {
+        if (isSilence(*why) && one->holder->Session->CASE && pending.size() < maxPending) {
             silent.push_back(one->holder->Saved());
             pending[one->holder->ID] = silent.back();
         } else {
