@@ -13,13 +13,13 @@ trial("choices are saved, and only what was changed on the page goes to the came
     box.save("bridge/accounts.json", { ring: [account(cloudItem("camera", yard))] });
     await box.start("-bridge");
     const page = await signedInBrowser(box, "/device/ring:camera:12");
-    const says = text => page.getByRole("main").getByText(text).first().waitFor();
+    const says = (text, options) => page.getByRole("main").getByText(text, options).first().waitFor();
     await says(email);
 
     await page.getByLabel("Save the battery").check();
     await page.getByLabel("Show in Home").uncheck();
     await press(page, "Save");
-    await says("In Home");
+    await says("In Home", { exact: true });  // "Show in Home" was there before
     assert.deepEqual(box.load("bridge/accounts.json").ring[0].items,
         [cloudItem("camera", yard, { battery: true, save_battery: true, hidden: true })]);
 
