@@ -120,7 +120,7 @@ const drivers = {
         works: obeys(["Lawn", "active", "Zone 1"], turn => turn % 2, ({ sip }) => /^(39|4B|40|42)/.test(sip)),
     },
     ratgdo: {
-        start: home => startBoard(home, "Garage", { password: "garage-word" }),
+        start: home => startBoard(home, "Garage", { user: "admin", password: "garage-word" }),
         works: shows(["Garage", "E"], turn => ["set", "door", { state: odd(turn) ? "OPEN" : "CLOSED" }], turn => (odd(turn) ? 0 : 1)),
     },
     reolink: {

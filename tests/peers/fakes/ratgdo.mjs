@@ -18,7 +18,7 @@ import { createServer } from "node:http";
 
 import { say, serve, start } from "./device.mjs";
 
-const { mac, user, password, digest, identities = "old", without = [] } = JSON.parse(process.argv[2] ?? "{}");
+const { mac, user = "", password, digest, identities = "old", without = [] } = JSON.parse(process.argv[2] ?? "{}");
 
 const off = { state: "OFF", value: false };
 const entities = {
