@@ -33,7 +33,8 @@ lastValues::lastValues(const std::string& folder, Clock& clock, Logf givenLogf)
     : path(files::Join(folder, fileName)),
       logf(std::move(givenLogf)),
       saver(
-          clock, "last values", [this] { return save(); }, logf) {
+          clock, "last values", [this] { return jsonfile::SaveChange(path, current(), saved); },
+          logf) {
     auto loaded = jsonfile::Load<values>(path);
     if (!loaded) logf("bridge: {}", loaded.error());
     if (loaded) saved = last = *std::move(loaded);
@@ -67,14 +68,6 @@ lastValues::values lastValues::current() const {
         if (isKnown && !value.IsNothing()) now[name] = numberOf(value);
     }
     return now;
-}
-
-Result<void> lastValues::save() {
-    auto now = current();
-    if (now == saved) return {};
-    TRY(jsonfile::Save(path, now));
-    saved = std::move(now);
-    return {};
 }
 
 }  // namespace tarnwel::bridgerun

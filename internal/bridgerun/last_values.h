@@ -26,7 +26,6 @@ private:
 
     void Changed() override;
     values current() const;
-    Result<void> save();
 
     const std::string path;
     const Logf logf;

@@ -4,6 +4,7 @@
 
 #include "base/percent.h"
 #include "base/text.h"
+#include "platform/http/parameter.h"
 
 namespace tarnwel::http {
 namespace {
@@ -35,20 +36,6 @@ bool hasType(std::string_view header, std::string_view type) {
     return SameIgnoringCase(Trim(takeUntil(header, ";")), type);
 }
 
-// Finds a parameter in a header such as: form-data; name="a;b"; size=3. Browsers write a quote
-// within quotes as %22.
-std::string_view parameter(std::string_view header, std::string_view wanted) {
-    takeUntil(header, ";");
-    while (!header.empty()) {
-        const auto name = Trim(takeUntil(header, "="));
-        const bool quoted = skip(header, "\"");
-        const auto value = quoted ? takeUntil(header, "\"") : Trim(takeUntil(header, ";"));
-        if (SameIgnoringCase(name, wanted)) return value;
-        if (quoted) takeUntil(header, ";");
-    }
-    return "";
-}
-
 // Parses header lines, an empty line and the content.
 Result<FormPart> parsePart(std::string_view text) {
     FormPart part;
@@ -59,8 +46,9 @@ Result<FormPart> parsePart(std::string_view text) {
             return part;
         }
         if (!SameIgnoringCase(takeUntil(line, ":"), "Content-Disposition")) continue;
-        part.Name = parameter(line, "name");
-        part.FileName = parameter(line, "filename");
+        takeUntil(line, ";");
+        part.Name = Parameter(line, "name");
+        part.FileName = Parameter(line, "filename");
     }
     return ErrMalformed;
 }
@@ -118,7 +106,9 @@ std::string WithQuery(std::string_view address, const Form& query) {
 //     --BOUNDARY CRLF  part  CRLF --BOUNDARY CRLF  part  CRLF --BOUNDARY --
 Result<std::vector<FormPart>> PostedParts(const Request& request) {
     const auto type = request.Headers.Get("Content-Type");
-    const auto boundary = parameter(type, "boundary");
+    std::string_view parameters = type;
+    takeUntil(parameters, ";");
+    const auto boundary = Parameter(parameters, "boundary");
     if (!hasType(type, "multipart/form-data") || boundary.empty() ||
         boundary.size() > maxBoundarySize) {
         return ErrMalformed;

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "platform/files/files.h"
 #include "platform/json/record.h"
@@ -37,6 +38,10 @@ Result<void> DecodeInto(std::string_view text, T& record, const json::Rules& rul
 template <class T>
 Result<void> Save(const std::string& path, const T& record, const Style& style = {});
 
+// The same, but only if the record differs from `saved`, the file's content.
+template <class T>
+Result<void> SaveChange(const std::string& path, T record, T& saved);
+
 // Implementation.
 
 Result<json::Value> parseValue(std::string_view text, const json::Rules& rules);
@@ -70,6 +75,14 @@ Result<void> DecodeInto(std::string_view text, T& record, const json::Rules& rul
 template <class T>
 Result<void> Save(const std::string& path, const T& record, const Style& style) {
     return saveValue(path, json::Write(record), style);
+}
+
+template <class T>
+Result<void> SaveChange(const std::string& path, T record, T& saved) {
+    if (record == saved) return {};
+    TRY(Save(path, record));
+    saved = std::move(record);
+    return {};
 }
 
 }  // namespace tarnwel::jsonfile

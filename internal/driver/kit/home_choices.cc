@@ -51,7 +51,8 @@ HomeChoices::HomeChoices(std::string givenPath, const std::vector<hap::ServicePt
     : path(std::move(givenPath)),
       logf(std::move(givenLogf)),
       saver(
-          clock, "camera choices", [this] { return save(); }, logf) {
+          clock, "camera choices", [this] { return jsonfile::SaveChange(path, current(), saved); },
+          logf) {
     for (const auto& service : services) {
         for (const auto& one : service->Chars) {
             if (isChoice(*one)) kept[Format("{}", one->IID)] = {one, one->Value()};
@@ -95,14 +96,6 @@ choices HomeChoices::current() const {
         }
     }
     return now;
-}
-
-Result<void> HomeChoices::save() {
-    auto now = current();
-    if (now == saved) return {};
-    TRY(jsonfile::Save(path, now));
-    saved = std::move(now);
-    return {};
 }
 
 }  // namespace tarnwel::driver

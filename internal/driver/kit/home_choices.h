@@ -48,7 +48,6 @@ private:
     void restore(const choices& from) const;
     void write(hap::Characteristic& to, const hap::Value& value) const;
     choices current() const;
-    Result<void> save();
 
     const std::string path;
     const Logf logf;

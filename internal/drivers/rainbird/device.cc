@@ -54,7 +54,7 @@ Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Accoun
     device->restoreQueue();
     controller.On.Changed = [self = device.get()] {
         self->update();
-        self->saveQueue();
+        self->queueSaver.Save();
     };
     device->update();
     return device;
@@ -65,12 +65,13 @@ Device::Device(const driver::Env& env, Controller& controller)
       ids(env.IDs),
       clock(env.Ctx.Time()),
       logf(env.Logf),
-      queueFailures(clock, "rainbird: saving the queue", logf),
       active(hap::Active()),
       programMode(hap::ProgramMode()),
       inUse(hap::InUse()),
       remaining(seconds(hap::RemainingDuration)),
       fault(hap::StatusFault()),
+      queueSaver(
+          clock, "rainbird: the queue", [this] { return saveQueue(); }, logf),
       standingEnd(clock, [this] { update(); }),
       restore(clock, [this] { update(); }),
       // Home already got a success for these writes, so they may finish when the program stops.
@@ -89,7 +90,7 @@ Device::Device(const driver::Env& env, Controller& controller)
 
 Device::~Device() {
     sending.Settle();
-    saveQueue();  // a stop whose turn never came has changed it too
+    if (accessory) queueSaver.Save();  // a stop whose turn never came has changed it too
 }
 
 hap::ServicePtr Device::addValve(hap::Builder& builder, const std::string& key, int zone) {
@@ -188,7 +189,7 @@ void Device::dropStanding(const Snapshot& snapshot) {
 
 // A queued zone's setting holds when Home asked for it, in seconds, and for how many minutes. So the
 // queue outlives a restart.
-void Device::saveQueue() {
+Result<void> Device::saveQueue() {
     std::map<int, int64_t> queued;
     for (const auto& run : controller.Queued()) {
         queued[run.Zone] = UnixSeconds(run.AskedAt) * minutesLimit + run.Minutes;
@@ -199,11 +200,7 @@ void Device::saveQueue() {
         if (ids.Setting(one.queued, 0) == value) continue;
         if (auto outcome = ids.SetSetting(one.queued, value); !outcome) saved = outcome;
     }
-    if (saved) {
-        queueFailures.Well();
-    } else {
-        queueFailures.Failed(saved.error());
-    }
+    return saved;
 }
 
 void Device::restoreQueue() {

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "base/saver.h"
 #include "internal/driver/driver.h"
-#include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/wish.h"
 #include "internal/drivers/rainbird/account.h"
 #include "internal/drivers/rainbird/controller.h"
@@ -45,7 +45,7 @@ private:
     std::optional<wish> nextWish();
     void send(const Context& context, const wish& wanted);
     bool isReplaced(const wish& wanted);  // by a later wish for the same zone
-    void saveQueue();
+    Result<void> saveQueue();
     void restoreQueue();
     void update();
     void dropStanding(const Snapshot& snapshot) REQUIRES(mutex);
@@ -54,7 +54,6 @@ private:
     bridge::IDs& ids;
     Clock& clock;
     const Logf logf;
-    driver::FailureLog queueFailures;  // for the thread that has the controller's turn
 
     const hap::CharacteristicPtr active, programMode, inUse, remaining, fault;
     std::map<int, valve> valves;  // by zone
@@ -70,6 +69,7 @@ private:
     // One queue for all zones, so that they water in Home's order. Each zone's last wish counts.
     std::deque<wish> unsent GUARDED_BY(mutex);
 
+    Saver queueSaver;
     Timer standingEnd;
     driver::Restore restore;
     LateWork sending;

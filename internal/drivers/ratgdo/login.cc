@@ -1,33 +1,12 @@
 #include "internal/drivers/ratgdo/login.h"
 
-#include <algorithm>
-
 #include "base/base64.h"
 #include "base/text.h"
 #include "platform/crypto/hash.h"
 #include "platform/crypto/md5.h"
+#include "platform/http/parameter.h"
 
 namespace tarnwel::ratgdo {
-namespace {
-
-// The value of `name="value"` or `name=value` in a challenge, or "".
-std::string_view parameter(std::string_view challenge, std::string_view name) {
-    while (!challenge.empty()) {
-        const auto equals = challenge.find('=');
-        if (equals == challenge.npos) return "";
-        const auto found = Trim(challenge.substr(0, equals));
-        challenge.remove_prefix(equals + 1);
-        const bool isQuoted = challenge.starts_with('"');
-        if (isQuoted) challenge.remove_prefix(1);
-        const auto end = std::min(challenge.find(isQuoted ? '"' : ','), challenge.size());
-        if (SameIgnoringCase(found, name)) return challenge.substr(0, end);
-        challenge.remove_prefix(end);
-        challenge.remove_prefix(std::min(challenge.find_first_not_of("\", "), challenge.size()));
-    }
-    return "";
-}
-
-}  // namespace
 
 std::string Authorization(const Login& login, std::string_view challenge, std::string_view method,
                           std::string_view path, std::string_view nonce) {
@@ -36,17 +15,18 @@ std::string Authorization(const Login& login, std::string_view challenge, std::s
         return "Basic " + EncodeBase64(AsBytes(login.User + ":" + login.Password));
     }
     challenge.remove_prefix(digest.size());
-    const auto realm = parameter(challenge, "realm");
-    const auto theirs = parameter(challenge, "nonce");
-    const auto opaque = parameter(challenge, "opaque");
-    const auto algorithm = parameter(challenge, "algorithm");
+    const auto asked = [&](std::string_view name) { return http::Parameter(challenge, name, ','); };
+    const auto realm = asked("realm");
+    const auto theirs = asked("nonce");
+    const auto opaque = asked("opaque");
+    const auto algorithm = asked("algorithm");
     const auto hash = [&](const std::string& text) {
         return SameIgnoringCase(algorithm, "SHA-256") ? Hex(crypto::Sha256(AsBytes(text)))
                                                       : Hex(crypto::Md5(AsBytes(text)));
     };
     const auto who = hash(Format("{}:{}:{}", login.User, realm, login.Password));
     const auto what = hash(Format("{}:{}", method, path));
-    const bool hasQuality = !parameter(challenge, "qop").empty();  // absent in the oldest form
+    const bool hasQuality = !asked("qop").empty();  // absent in the oldest form
 
     auto answer = Format(R"(Digest username="{}", realm="{}", nonce="{}", uri="{}")", login.User,
                          realm, theirs, path);

@@ -13,10 +13,6 @@ using look::When;
 
 constexpr std::chrono::seconds updateTimeout = std::chrono::minutes(5);
 
-int64_t unixSeconds(WallTime time) {
-    return std::chrono::floor<std::chrono::seconds>(time.time_since_epoch()).count();
-}
-
 http::Response failure(std::string_view text) { return Fragment(look::Notice(Tone::Bad, text)); }
 
 // The trigger is "every". One that each answer sets again would end with the first request that
@@ -123,7 +119,7 @@ http::Response RestartWait(Frame& frame, Visit& visit) {
     if (visit.Value("update") != "1") return restarting(frame, next, stay);
 
     const auto until = ParseNumber(visit.Value("until")).value_or(0);
-    if (until <= 0 || unixSeconds(frame.Config.Now()) <= until) return updating(frame, next, until);
+    if (until <= 0 || UnixSeconds(frame.Config.Now()) <= until) return updating(frame, next, until);
     return failure(
         "The helper hasn't come back with the new version, so the update didn't go through. Its "
         "log on the computer it runs on says why: journalctl -u tarnwel-server-update");
@@ -145,7 +141,7 @@ http::Response UpdatePost(Frame& frame, Visit& visit) {
         return failure(Format("The update couldn't start: {}", begun.error()));
     }
     config.Logf("ui: update to {} asked for from {}", update.Latest, visit.Client());
-    return updating(frame, "/settings", unixSeconds(config.Now() + updateTimeout));
+    return updating(frame, "/settings", UnixSeconds(config.Now() + updateTimeout));
 }
 
 Markup UpdateCard(const Frame& frame) {
