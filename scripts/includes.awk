@@ -50,7 +50,6 @@ function mayUseInternal(package, other,    own, its) {
 
 function mayUse(package, other) {
     if (room(package) == "internal" && room(other) == "internal") return mayUseInternal(package, other)
-    if (room(package) == "homekit" && room(other) == "matter") return other == "matter/mdns"
     return height[room(other)] <= height[room(package)]
 }
 

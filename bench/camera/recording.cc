@@ -34,7 +34,7 @@ public:
         const Bytes secret(32, 1), salt(32, 2);
         const Bytes request = tlv8::Encode({tlv8::Byte(1, 0), tlv8::Byte(2, 0), {3, salt}});
         const auto written =
-            recorder.DataStream->Char("131")->OnWriteFrom(EncodeBase64(request), {"hub", secret});
+            recorder.DataStream->Char("131")->OnWrite(EncodeBase64(request), {"hub", secret});
         const auto answer = tlv8::Decode(*written.value().Octets()).value();
         const auto port = tlv8::Decode(answer.GetOrEmpty(2)).value().Uint(1).value();
         keys = hds::Keys(secret, salt, answer.GetOrEmpty(3));

@@ -4,8 +4,8 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/wait.h"
-#include "matter/mdns/group.h"
-#include "matter/mdns/service.h"
+#include "platform/mdns/group.h"
+#include "platform/mdns/service.h"
 #include "platform/net/interfaces.h"
 
 using namespace tarnwel;

@@ -8,10 +8,10 @@
 #include "internal/update/site.h"
 #include "matter/cluster/basic_information.h"
 #include "matter/cluster/diagnostics.h"
-#include "matter/mdns/browser.h"
-#include "matter/mdns/host.h"
 #include "platform/http/client.h"
 #include "platform/http/server.h"
+#include "platform/mdns/browser.h"
+#include "platform/mdns/host.h"
 #include "platform/net/host_port.h"
 
 // The steps of the start that make the Matter node with the helper's accessories.

@@ -19,9 +19,9 @@
 #include "internal/ui/logs.h"
 #include "internal/ui/server/server.h"
 #include "internal/webtls/certificate.h"
-#include "matter/mdns/responder.h"
 #include "matter/node/node.h"
 #include "platform/files/lock.h"
+#include "platform/mdns/responder.h"
 #include "platform/net/interfaces.h"
 #include "platform/net/udp.h"
 

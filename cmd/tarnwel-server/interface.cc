@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "matter/mdns/host.h"
+#include "platform/mdns/host.h"
 
 namespace tarnwel {
 namespace {

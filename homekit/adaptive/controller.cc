@@ -45,7 +45,7 @@ std::shared_ptr<Controller> Controller::New(hap::CharacteristicPtr brightness,
         if (!controller) return hap::Fail(hap::Status::Unreachable);
         return hap::Value(controller->status());
     };
-    made->Control->OnWriteValue = [self](const hap::Value& written) -> Result<hap::Value> {
+    made->Control->OnWrite = [self](const hap::Value& written) -> Result<hap::Value> {
         const auto controller = self.lock();
         if (!controller) return hap::Fail(hap::Status::Unreachable);
         return controller->write(written);

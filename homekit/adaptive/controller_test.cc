@@ -46,7 +46,7 @@ protected:
     }
 
     std::string write(const Bytes& request) {
-        const auto answer = controller->Control->OnWriteValue(EncodeBase64(request));
+        const auto answer = controller->Control->OnWrite(EncodeBase64(request));
         return answer ? Hex(*answer->Octets()).substr(0, 4) : answer.error().Text();
     }
 

@@ -167,20 +167,9 @@ Result<Characteristic::stored> Characteristic::write(const hap::Value& next,
 }
 
 Result<Value> Characteristic::callDriver(const hap::Value& next, const Session& writer) const {
-    if (OnWriteFrom) {
-        TRY(const auto taken, OnWriteFrom(next, writer));
-        return Normalize(Format, taken);
-    }
-    if (OnWriteValue) {
-        TRY(const auto taken, OnWriteValue(next));
-        return Normalize(Format, taken);
-    }
-    if (OnWriteWith) {
-        TRY(OnWriteWith(next, writer));
-    } else if (OnWrite) {
-        TRY(OnWrite(next));
-    }
-    return next;
+    if (!OnWrite) return next;
+    TRY(const auto taken, OnWrite(next, writer));
+    return Normalize(Format, taken);
 }
 
 std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
@@ -325,6 +314,7 @@ bool Accessory::become(bool heardNow, bool awayNow) {
     if (wasHeard == heardNow && wasAway == awayNow) return false;
     const bool isThere = heardNow && !awayNow;
     for (const auto& service : Services) {
+        for (const auto& characteristic : service->Chars) characteristic->setAway(awayNow);
         const auto fault = service->Char(characteristic::StatusFault);
         if (fault) fault->cover(isThere ? std::nullopt : std::optional<Value>(1));
     }

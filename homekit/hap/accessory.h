@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -47,6 +48,40 @@ struct Session {
     Context Paired(Clock& clock) const { return Pairing ? *Pairing : Context::Root(clock); }
     // The value that the same request writes to another characteristic, before or after this one.
     std::optional<hap::Value> AlsoWrites(const Characteristic& other) const;
+};
+
+// Handles a value that a controller writes, and returns the value to keep, which also answers a
+// write with WriteResponse. A function that returns only success or failure fits too: then the
+// written value is kept. So does one that needs no Session.
+class WriteHandler {
+public:
+    WriteHandler() = default;
+    template <class Function>
+    WriteHandler(Function function)
+        : handle([function = std::move(function)](const Value& written,
+                                                  const Session& writer) mutable -> Result<Value> {
+              const auto call = [&] {
+                  if constexpr (std::is_invocable_v<Function&, const Value&, const Session&>) {
+                      return function(written, writer);
+                  } else {
+                      return function(written);
+                  }
+              };
+              if constexpr (std::is_same_v<decltype(call()), Result<void>>) {
+                  TRY(call());
+                  return written;
+              } else {
+                  return call();
+              }
+          }) {}
+
+    explicit operator bool() const { return handle != nullptr; }
+    Result<Value> operator()(const Value& written, const Session& writer = {}) const {
+        return handle(written, writer);
+    }
+
+private:
+    std::function<Result<Value>(const Value&, const Session&)> handle;
 };
 
 // Sends the events of published characteristics: the accessory server.
@@ -111,14 +146,8 @@ public:
     size_t MaxLen = 0;                 // of a text, in characters; 0 is HomeKit's own limit
     std::vector<int64_t> ValidValues;  // none allows any
 
-    // The first callback that is set gets the values that a controller writes. The results of the
-    // first two are stored, and answer a write with WriteResponse. After OnWriteFrom each writer
-    // reads back its own result. OnWriteWith is for values that depend on the rest of the request:
-    // see Session::AlsoWrites.
-    std::function<Result<hap::Value>(const hap::Value&, const Session&)> OnWriteFrom;
-    std::function<Result<hap::Value>(const hap::Value&)> OnWriteValue;
-    std::function<Result<void>(const hap::Value&, const Session&)> OnWriteWith;
-    std::function<Result<void>(const hap::Value&)> OnWrite;
+    WriteHandler OnWrite;
+    bool AnswersEachWriter = false;  // each controller reads back the result of its own write
     // Called for every read by a controller.
     std::function<Result<hap::Value>()> OnRead;
 
@@ -135,6 +164,11 @@ public:
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
 
+    bool IsAway() const { return away; }  // the accessory's device is away
+
+    // For the accessory.
+
+    void setAway(bool isAway) { away = isAway; }
     // While it is covered, everybody gets `by` instead of the driver's value.
     void cover(std::optional<hap::Value> by);
 
@@ -176,6 +210,7 @@ private:
     uint64_t stores GUARDED_BY(mutex) = 0;
     std::optional<hap::Value> wanted GUARDED_BY(mutex);
     uint64_t wishes GUARDED_BY(mutex) = 0;
+    std::atomic<bool> away = false;
     std::weak_ptr<Publisher> publisher GUARDED_BY(mutex);
     uint64_t aid GUARDED_BY(mutex) = 0;
     watcherList watchers;

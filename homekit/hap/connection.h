@@ -88,7 +88,7 @@ private:
     std::unique_ptr<pair::Verify> verify;
     std::unique_ptr<secure::Conn> session;
     secure::Secret shared;
-    std::map<key, Value> answers;  // results of OnWriteFrom for this controller
+    std::map<key, Value> answers;  // of characteristics that answer each writer
 };
 
 }  // namespace tarnwel::hap

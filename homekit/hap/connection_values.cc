@@ -79,11 +79,6 @@ json::Value itemOf(const key& name) {
     return item;
 }
 
-bool answersWrites(const Characteristic& characteristic) {
-    return (characteristic.OnWriteFrom || characteristic.OnWriteValue) &&
-           (characteristic.Perms & WriteResponse) != 0;
-}
-
 bool isEmptyText(const Value& value) { return value.Text() != nullptr && value.Text()->empty(); }
 
 std::string bodyOf(std::vector<json::Value> items) {
@@ -228,9 +223,9 @@ bool connection::answerWrites(const std::vector<step>& steps) {
     for (const auto& done : steps) {
         auto& answer = items.emplace_back(itemOf(done.name));
         const bool taken = done.to && done.status == Status::Ok;
-        if (taken && done.to->OnWriteFrom) answers[done.name] = done.value;
-        const bool tells =
-            taken && done.wantsAnswer && answersWrites(*done.to) && !isEmptyText(done.value);
+        if (taken && done.to->AnswersEachWriter) answers[done.name] = done.value;
+        const bool tells = taken && done.wantsAnswer && (done.to->Perms & WriteResponse) != 0 &&
+                           !isEmptyText(done.value);
         if (tells) addValue(answer, done.value);
         answer.Set("status", static_cast<int>(done.status));
         silent = silent && !tells && done.status == Status::Ok;

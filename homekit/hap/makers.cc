@@ -68,7 +68,9 @@ CharacteristicPtr TextMaker::operator()(const std::string& text) const {
 }
 
 CharacteristicPtr TlvMaker::operator()(const Bytes& initial) const {
-    return TLV(Type, initial, Perms);
+    auto made = TLV(Type, initial, Perms);
+    made->AnswersEachWriter = AnswersEachWriter;
+    return made;
 }
 
 CharacteristicPtr Active() { return choice(characteristic::Active, 1, {0, 1}); }

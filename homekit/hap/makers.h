@@ -89,6 +89,7 @@ struct TextMaker {
 struct TlvMaker {
     TypeCode Type;
     Permissions Perms = Read;
+    bool AnswersEachWriter = false;
 
     CharacteristicPtr operator()(const Bytes& initial = {}) const;
 };
@@ -198,13 +199,14 @@ inline constexpr TlvMaker SupportedAudio{.Type = characteristic::SupportedAudio}
 inline constexpr TlvMaker SupportedRTP{.Type = characteristic::SupportedRTP};
 inline constexpr TlvMaker SelectedStream{.Type = characteristic::SelectedStream,
                                          .Perms = Read | Write};
-inline constexpr TlvMaker SetupEndpoints{.Type = characteristic::SetupEndpoints,
-                                         .Perms = Read | Write};
+inline constexpr TlvMaker SetupEndpoints{
+    .Type = characteristic::SetupEndpoints, .Perms = Read | Write, .AnswersEachWriter = true};
 inline constexpr TlvMaker StreamingStatus{.Type = characteristic::StreamingStatus,
                                           .Perms = ReadNotify};
 inline constexpr TlvMaker SupportedDataStream{.Type = characteristic::SupportedDataStream};
 inline constexpr TlvMaker SetupDataStream{.Type = characteristic::SetupDataStream,
-                                          .Perms = Read | Write | WriteResponse};
+                                          .Perms = Read | Write | WriteResponse,
+                                          .AnswersEachWriter = true};
 inline constexpr TlvMaker TransitionControl{.Type = characteristic::TransitionControl,
                                             .Perms = Read | Write | WriteResponse};
 inline constexpr TlvMaker SupportedTransitions{.Type = characteristic::SupportedTransitions};

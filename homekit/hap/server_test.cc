@@ -367,7 +367,7 @@ TEST_F(HapServer, APairingThatIsNotSavedOrNotAnsweredDoesNotCount) {
 TEST_F(HapServer, ReadsAndWrites) {
     Controller phone("phone");
     pairAndJoin(phone);
-    level->OnWriteValue = [](const Value& value) -> Result<Value> {
+    level->OnWrite = [](const Value& value) -> Result<Value> {
         if (value == Value(13)) return Wrap("lamp", Fail(Status::Busy));
         if (value == Value(14)) return Error("lamp: no answer");
         return Value(value.WholeOr() + 1);
@@ -423,11 +423,11 @@ TEST_F(HapServer, ReadsAndWrites) {
 
 TEST_F(HapServer, AWriteCanBeAnswered) {
     const auto setup = SetupDataStream();
-    setup->OnWriteFrom = [](const Value& value, const Session& from) -> Result<Value> {
+    setup->OnWrite = [](const Value& value, const Session& from) -> Result<Value> {
         if (value == Value("")) return Value();
         return Value(Copy(AsBytes(Format("{}{}", from.Controller, from.Shared.size()))));
     };
-    level->OnWriteValue = [](const Value& value) { return value; };
+    level->OnWrite = [](const Value& value) { return value; };
     lamp->Services[1]->Chars.push_back(setup);
     lamp->Number();
     ASSERT_TRUE(server->SetAccessories({lamp}));
@@ -442,7 +442,7 @@ TEST_F(HapServer, AWriteCanBeAnswered) {
 
 TEST_F(HapServer, EachWriterReadsItsOwnAnswer) {
     const auto endpoints = SetupEndpoints();
-    endpoints->OnWriteFrom = [](const Value&, const Session& from) {
+    endpoints->OnWrite = [](const Value&, const Session& from) {
         return Value("for " + from.Controller);
     };
     lamp->Services[1]->Chars.push_back(endpoints);
@@ -519,7 +519,7 @@ TEST_F(HapServer, ADriverSeesTheWholeRequest) {
                        from.AlsoWrites(*level).value_or(level->Value()).WholeOr());
         return {};
     };
-    on->OnWriteWith = tell;
+    on->OnWrite = tell;
     Controller phone("phone");
     pairAndJoin(phone);
     put(phone, R"({"aid":1,"iid":9,"value":1},{"aid":1,"iid":10,"value":20})");
@@ -608,7 +608,7 @@ TEST_F(HapServer, RemovedControllersAreCutOff) {
     EXPECT_EQ(phone.Admit(tablet, true), "ok");
     join(tablet);
     std::map<std::string, Context> views;  // the contexts of their controllers' pairings
-    on->OnWriteWith = [&](const Value&, const Session& from) -> Result<void> {
+    on->OnWrite = [&](const Value&, const Session& from) -> Result<void> {
         views.insert_or_assign(from.Controller, from.Paired(clock));
         return {};
     };
@@ -633,7 +633,7 @@ TEST_F(HapServer, ListingThePairingsDoesNotWaitForAChange) {
     EXPECT_EQ(phone.Admit(tablet, true), "ok");
     join(tablet);
     std::optional<Context> view;
-    on->OnWriteWith = [&](const Value&, const Session& from) -> Result<void> {
+    on->OnWrite = [&](const Value&, const Session& from) -> Result<void> {
         view = from.Paired(clock);
         return {};
     };

@@ -70,7 +70,7 @@ Server::~Server() {
 
 hap::ServicePtr Server::Service() {
     const auto setup = hap::SetupDataStream();
-    setup->OnWriteFrom = std::bind_front(&Server::Setup, this);
+    setup->OnWrite = std::bind_front(&Server::Setup, this);
     auto service = std::make_shared<hap::Service>();
     service->Type = hap::service::DataStreamTransportManagement;
     service->Chars = {hap::SupportedDataStream(SupportedConfiguration()), setup,

@@ -106,7 +106,7 @@ struct DataStream : testing::Test {
     Result<hap::Value> write(const std::string& hex, const Bytes& shared,
                              const std::string& controller = "hub") {
         const auto setup = server.Service()->Char("131");
-        return setup->OnWriteFrom(EncodeBase64(FromHex(hex)), {controller, shared, "", pairing});
+        return setup->OnWrite(EncodeBase64(FromHex(hex)), {controller, shared, "", pairing});
     }
 
     hub setUpHub(const std::string& controller = "hub") {

@@ -8,8 +8,8 @@
 
 #include "homekit/hap/server.h"
 #include "internal/bridge/ids.h"
-#include "matter/mdns/service.h"
 #include "platform/files/lock.h"
+#include "platform/mdns/service.h"
 
 namespace tarnwel::bridge {
 

@@ -7,7 +7,7 @@
 
 #include "base/context.h"
 #include "internal/discover/hints.h"
-#include "matter/mdns/browser.h"
+#include "platform/mdns/browser.h"
 #include "platform/net/neighbors.h"
 
 namespace tarnwel::discover {

@@ -37,7 +37,7 @@ hap::CharacteristicPtr remoteViews::controlPoint(hap::TypeCode type,
                                                  Result<Request> (*parse)(ByteView),
                                                  Bytes (remoteViews::*handle)(const Request&)) {
     auto made = hap::WebRTCControl(type);
-    made->OnWriteValue = [this, parse, handle](const hap::Value& written) -> Result<hap::Value> {
+    made->OnWrite = [this, parse, handle](const hap::Value& written) -> Result<hap::Value> {
         TRY(const auto request, parseWritten(written, parse));
         return hap::Value((this->*handle)(request));
     };
@@ -66,8 +66,9 @@ hap::ServicePtr remoteViews::buildService(const crypto::Uuid& sensor, const Byte
 // Frames are encrypted whether or not the controller asks for it.
 hap::CharacteristicPtr remoteViews::solicitationPoint() {
     auto made = hap::WebRTCControl(point::solicitOffer);
-    made->OnWriteFrom = [this](const hap::Value& written,
-                               const hap::Session& writer) -> Result<hap::Value> {
+    made->AnswersEachWriter = true;
+    made->OnWrite = [this](const hap::Value& written,
+                           const hap::Session& writer) -> Result<hap::Value> {
         TRY(parseWritten(written, camera::ParseSolicitOffer));
         return hap::Value(solicitOffer(writer));
     };

@@ -124,13 +124,13 @@ hap::ServicePtr secureServices::buildGlobal() {
 
 hap::ServicePtr secureServices::buildMultiTier(const Bytes& videoTiers, const Bytes& audioTiers) {
     const auto streaming = hap::RTPStreamingControl();
-    streaming->OnWriteValue = [this](const hap::Value& written) -> Result<hap::Value> {
+    streaming->OnWrite = [this](const hap::Value& written) -> Result<hap::Value> {
         TRY(const auto request, parseWritten(written, camera::ParseStreamingControl));
         return hap::Value(camera::SessionStatus(request.Session, control(request)));
     };
     const auto endpoints = hap::SetupEndpoints();
-    endpoints->OnWriteFrom = [this](const hap::Value& written,
-                                    const hap::Session& writer) -> Result<hap::Value> {
+    endpoints->OnWrite = [this](const hap::Value& written,
+                                const hap::Session& writer) -> Result<hap::Value> {
         TRY(const auto request, parseWritten(written, camera::ParseSetup));
         return hap::Value(views.setUp(request, writer));
     };

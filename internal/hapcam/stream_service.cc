@@ -52,9 +52,9 @@ void streamService::addSwitch() {
 
 hap::ServicePtr streamService::build() {
     const auto selection = hap::SelectedStream();
-    selection->OnWriteValue = std::bind_front(&streamService::select, this);
+    selection->OnWrite = std::bind_front(&streamService::select, this);
     const auto endpoints = hap::SetupEndpoints();
-    endpoints->OnWriteFrom = std::bind_front(&streamService::setup, this);
+    endpoints->OnWrite = std::bind_front(&streamService::setup, this);
     auto built = hap::NewService(
         hap::service::CameraRTPStreamManagement,
         {hap::SupportedVideo(supportedVideo()), hap::SupportedAudio(supportedAudio()),

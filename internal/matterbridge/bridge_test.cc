@@ -807,7 +807,7 @@ TEST_F(Mirror, AValvesDriverGetsTheOpeningTime) {
     const auto duration = hap::SetDuration();
     startWith(service::Valve, {active, duration});
     std::optional<hap::Value> seconds;
-    active->OnWriteWith = [&](const hap::Value&, const hap::Session& writer) -> Result<void> {
+    active->OnWrite = [&](const hap::Value&, const hap::Session& writer) -> Result<void> {
         seconds = writer.AlsoWrites(*duration);
         return {};
     };

@@ -14,9 +14,9 @@
 #include "base/mutex.h"
 #include "base/threads.h"
 #include "matter/device/device.h"
-#include "matter/mdns/service.h"
 #include "matter/server/server.h"
 #include "matter/transport/node.h"
+#include "platform/mdns/service.h"
 #include "platform/net/interfaces.h"
 
 namespace tarnwel::node {

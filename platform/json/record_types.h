@@ -184,6 +184,7 @@ Result<void> Read(const Value& from, T& to, const Rules& rules) {
         } else if constexpr (requires { readPlain(from, to); }) {
             return readPlain(from, to);
         } else {
+            static_assert(isContainer<T>, "this type has no Describe(json::Fields&, T&) beside it");
             return readList(from, to, rules);
         }
     }
@@ -216,6 +217,7 @@ Value Write(const T& from) {
     } else if constexpr (std::convertible_to<T, Value>) {
         return from;
     } else {
+        static_assert(isContainer<T>, "this type has no Describe(json::Fields&, T&) beside it");
         std::vector<Value> items;
         for (const auto& item : from) items.push_back(Write(item));
         return Value::List(std::move(items));

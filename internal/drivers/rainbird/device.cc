@@ -102,7 +102,7 @@ hap::ServicePtr Device::addValve(hap::Builder& builder, const std::string& key, 
         .fault = hap::StatusFault(),
         .queued = Format("{}:zone:{}:queued", key, zone),
     };
-    made.active->OnWriteWith = [this, zone](const hap::Value& value, const hap::Session& writer) {
+    made.active->OnWrite = [this, zone](const hap::Value& value, const hap::Session& writer) {
         const auto& duration = *valves.at(zone).duration;
         const auto seconds = writer.AlsoWrites(duration).value_or(duration.Value()).WholeOr();
         return write(zone, value.WholeOr() == 1, usableSeconds(seconds));

@@ -285,8 +285,8 @@ TEST_F(RainBird, AStartUsesTheDurationWrittenInTheSameRequest) {
     const auto active = valve(2, hap::characteristic::Active);
     const auto duration = valve(2, hap::characteristic::SetDuration);
     const hap::Session phone{.Request = {{active.get(), 1}, {duration.get(), 1200}}};
-    EXPECT_TRUE(active->OnWriteWith(1, phone));
-    EXPECT_TRUE(valve(3, hap::characteristic::Active)->OnWriteWith(1, {}));
+    EXPECT_TRUE(active->OnWrite(1, phone));
+    EXPECT_TRUE(valve(3, hap::characteristic::Active)->OnWrite(1, {}));
     home.Clock.AwaitTimer(1s);  // the pause after the first command
     EXPECT_EQ(fake.TakeChanges(), "4B000114");
     home.Clock.Advance(1s);

@@ -9,7 +9,7 @@
 #include "base/wait.h"
 #include "homekit/hap/builder.h"
 #include "internal/bridge/bridge.h"
-#include "matter/mdns/responder.h"
+#include "platform/mdns/responder.h"
 #include "platform/net/interfaces.h"
 #include "platform/process/self.h"
 

@@ -10,11 +10,11 @@
 #include "base/wait.h"
 #include "matter/cluster/basic_information.h"
 #include "matter/cluster/diagnostics.h"
-#include "matter/mdns/browser.h"
-#include "matter/mdns/responder.h"
 #include "matter/node/node.h"
 #include "platform/files/files.h"
 #include "platform/json/record.h"
+#include "platform/mdns/browser.h"
+#include "platform/mdns/responder.h"
 #include "platform/process/self.h"
 #include "tests/matter/showroom/endpoints.h"
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "matter/mdns/message.h"
+#include "platform/mdns/message.h"
 
 namespace tarnwel::mdns {
 

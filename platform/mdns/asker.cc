@@ -1,8 +1,8 @@
-#include "matter/mdns/asker.h"
+#include "platform/mdns/asker.h"
 
 #include <utility>
 
-#include "matter/mdns/message.h"
+#include "platform/mdns/message.h"
 #include "platform/net/interfaces.h"
 
 namespace tarnwel::mdns {

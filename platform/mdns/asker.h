@@ -6,7 +6,7 @@
 
 #include "base/thread.h"
 #include "base/wait.h"
-#include "matter/mdns/group.h"
+#include "platform/mdns/group.h"
 
 namespace tarnwel::mdns {
 

@@ -1,8 +1,8 @@
-#include "matter/mdns/group.h"
+#include "platform/mdns/group.h"
 
 #include <utility>
 
-#include "matter/mdns/message.h"
+#include "platform/mdns/message.h"
 
 namespace tarnwel::mdns {
 

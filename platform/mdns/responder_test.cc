@@ -1,12 +1,12 @@
-#include "matter/mdns/responder.h"
+#include "platform/mdns/responder.h"
 
 #include <gtest/gtest.h>
 
 #include "base/thread.h"
 #include "base/wait.h"
-#include "matter/mdns/browser.h"
-#include "matter/mdns/group.h"
-#include "matter/mdns/show_test.h"
+#include "platform/mdns/browser.h"
+#include "platform/mdns/group.h"
+#include "platform/mdns/show_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/log.h"

@@ -1,4 +1,4 @@
-#include "matter/mdns/browsed.h"
+#include "platform/mdns/browsed.h"
 
 #include <algorithm>
 #include <set>

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "matter/mdns/browser.h"
+#include "platform/mdns/browser.h"
 
 namespace tarnwel::mdns {
 

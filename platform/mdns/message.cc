@@ -1,4 +1,4 @@
-#include "matter/mdns/message.h"
+#include "platform/mdns/message.h"
 
 #include <algorithm>
 #include <functional>

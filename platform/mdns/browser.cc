@@ -1,8 +1,8 @@
-#include "matter/mdns/browser.h"
+#include "platform/mdns/browser.h"
 
 #include "base/text.h"
-#include "matter/mdns/asker.h"
-#include "matter/mdns/browsed.h"
+#include "platform/mdns/asker.h"
+#include "platform/mdns/browsed.h"
 
 namespace tarnwel::mdns {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "matter/mdns/message.h"
+#include "platform/mdns/message.h"
 
 // Services that can be advertised, with their names and texts in DNS-SD.
 

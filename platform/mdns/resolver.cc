@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "matter/mdns/asker.h"
-#include "matter/mdns/browser.h"
-#include "matter/mdns/resolved.h"
+#include "platform/mdns/asker.h"
+#include "platform/mdns/browser.h"
+#include "platform/mdns/resolved.h"
 #include "platform/net/interfaces.h"
 
 namespace tarnwel::mdns {

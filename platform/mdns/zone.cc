@@ -1,4 +1,4 @@
-#include "matter/mdns/zone.h"
+#include "platform/mdns/zone.h"
 
 #include <algorithm>
 #include <utility>

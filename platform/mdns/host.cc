@@ -1,4 +1,4 @@
-#include "matter/mdns/host.h"
+#include "platform/mdns/host.h"
 
 #include "base/text.h"
 

@@ -1,8 +1,8 @@
 #include <cstdlib>
 
-#include "matter/mdns/browsed.h"
-#include "matter/mdns/resolved.h"
-#include "matter/mdns/zone.h"
+#include "platform/mdns/browsed.h"
+#include "platform/mdns/resolved.h"
+#include "platform/mdns/zone.h"
 
 using namespace tarnwel;
 using namespace tarnwel::mdns;

@@ -1,8 +1,8 @@
-#include "matter/mdns/zone.h"
+#include "platform/mdns/zone.h"
 
 #include <gtest/gtest.h>
 
-#include "matter/mdns/show_test.h"
+#include "platform/mdns/show_test.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::mdns {

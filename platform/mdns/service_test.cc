@@ -1,8 +1,8 @@
-#include "matter/mdns/service.h"
+#include "platform/mdns/service.h"
 
 #include <gtest/gtest.h>
 
-#include "matter/mdns/host.h"
+#include "platform/mdns/host.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::mdns {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "base/text.h"
-#include "matter/mdns/message.h"
+#include "platform/mdns/message.h"
 
 // Messages as text, for the tests.
 

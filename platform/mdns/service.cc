@@ -1,4 +1,4 @@
-#include "matter/mdns/service.h"
+#include "platform/mdns/service.h"
 
 #include <algorithm>
 #include <utility>

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "matter/mdns/service.h"
+#include "platform/mdns/service.h"
 
 namespace tarnwel::mdns {
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "matter/mdns/service.h"
+#include "platform/mdns/service.h"
 
 namespace tarnwel::mdns {
 

@@ -1,4 +1,4 @@
-#include "matter/mdns/responder.h"
+#include "platform/mdns/responder.h"
 
 #include <algorithm>
 #include <atomic>
@@ -12,9 +12,9 @@
 #include "base/mutex.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "matter/mdns/group.h"
-#include "matter/mdns/host.h"
-#include "matter/mdns/zone.h"
+#include "platform/mdns/group.h"
+#include "platform/mdns/host.h"
+#include "platform/mdns/zone.h"
 
 namespace tarnwel::mdns {
 

@@ -7,7 +7,7 @@
 
 #include "base/clock.h"
 #include "base/log.h"
-#include "matter/mdns/service.h"
+#include "platform/mdns/service.h"
 
 namespace tarnwel::mdns {
 

@@ -1,10 +1,10 @@
-#include "matter/mdns/browser.h"
+#include "platform/mdns/browser.h"
 
 #include <gtest/gtest.h>
 
-#include "matter/mdns/browsed.h"
-#include "matter/mdns/resolved.h"
-#include "matter/mdns/show_test.h"
+#include "platform/mdns/browsed.h"
+#include "platform/mdns/resolved.h"
+#include "platform/mdns/show_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
 
