@@ -164,11 +164,14 @@ public:
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
 
-    bool IsAway() const { return away; }  // the accessory's device is away
+    bool IsAway() const { return away; }          // the accessory's device is away
+    uint64_t Outages() const { return outages; }  // how often it went away
 
     // For the accessory.
 
-    void setAway(bool isAway) { away = isAway; }
+    void setAway(bool isAway) {
+        if (away.exchange(isAway) != isAway) outages += isAway ? 1 : 0;
+    }
     // While it is covered, everybody gets `by` instead of the driver's value.
     void cover(std::optional<hap::Value> by);
 
@@ -211,6 +214,7 @@ private:
     std::optional<hap::Value> wanted GUARDED_BY(mutex);
     uint64_t wishes GUARDED_BY(mutex) = 0;
     std::atomic<bool> away = false;
+    std::atomic<uint64_t> outages = 0;
     std::weak_ptr<Publisher> publisher GUARDED_BY(mutex);
     uint64_t aid GUARDED_BY(mutex) = 0;
     watcherList watchers;

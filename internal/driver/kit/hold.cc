@@ -1,55 +1,60 @@
 #include "internal/driver/kit/hold.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 namespace tarnwel::driver {
 namespace {
 
-constexpr Duration nextReport = std::chrono::seconds(25);  // from a cloud that is polled
+constexpr Duration nextReport = std::chrono::seconds(25);  // from a device that is polled
 
 }  // namespace
 
 Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience, Duration lag)
     : Char(std::move(shown)), clock(clock), patience(patience), lag(lag) {}
 
+Result<void> Hold::Send(const hap::Value& value, const std::function<Result<void>()>& send) {
+    const auto write = Write(value);
+    auto sent = send();
+    if (!sent) Fail(write);
+    return sent;
+}
+
 uint64_t Hold::Write(const hap::Value& value) {
     const MutexLock lock(mutex);
-    return write(value);
-}
-
-uint64_t Hold::Rewrite(const hap::Value& value) {
-    const MutexLock lock(mutex);
-    if (!awaited.empty() && awaited.back().write == writes) awaited.pop_back();
-    return write(value);
-}
-
-uint64_t Hold::write(const hap::Value& value) {
     if (awaited.empty()) awaited.push_back({reported, 0});
-    const auto written = hap::Normalize(Char->Format, value);
-    if (awaited.back().value != written) awaited.push_back({written, writes + 1});
-    until = clock.Now().Mono + patience;
-    patienceOver.SetAt(until);
+    awaited.push_back({hap::Normalize(Char->Format, value), ++writes});
     overtaken = true;
-    return ++writes;
+    heard = false;
+    outages = Char->Outages();
+    await();
+    return writes;
 }
 
 void Hold::Fail(uint64_t write) {
     const MutexLock lock(mutex);
-    if (write == writes) release();
-}
-
-bool Hold::IsLatest(uint64_t write) const {
-    const MutexLock lock(mutex);
-    return write == writes;
+    if (awaited.empty()) return;
+    const bool wasLast = awaited.back().write == write;
+    // The first one stays, since it has been reported.
+    awaited.erase(std::remove_if(awaited.begin() + 1, awaited.end(),
+                                 [&](const expected& one) { return one.write == write; }),
+                  awaited.end());
+    if (!wasLast) return;
+    if (awaited.size() == 1) return release();
+    Char->SetValue(awaited.back().value);
 }
 
 void Hold::Lose(uint64_t write) {
     const MutexLock lock(mutex);
     if (write != writes || awaited.empty()) return;
-    awaited = {{reported, 0}};
-    until = clock.Now().Mono + nextReport;
-    patienceOver.SetAt(until);
+    until = clock.Now().Mono;
+    patienceOver.SetAt(until + nextReport);
+}
+
+bool Hold::IsLatest(uint64_t write) const {
+    const MutexLock lock(mutex);
+    return write == writes;
 }
 
 void Hold::Report(const hap::Value& value) {
@@ -67,7 +72,8 @@ void Hold::Ask() {
 void Hold::Answer(const hap::Value& value) {
     const MutexLock lock(mutex);
     const bool mayBeOld = clock.Now().Mono < lagOver;
-    if (overtaken || (mayBeOld && hap::Normalize(Char->Format, value) != reported)) return;
+    if (std::exchange(overtaken, false)) return;
+    if (mayBeOld && hap::Normalize(Char->Format, value) != reported) return;
     take(value);
 }
 
@@ -75,10 +81,24 @@ void Hold::Answer(const hap::Value& value) {
 // report counts as the oldest value that it can be.
 void Hold::take(const hap::Value& value) {
     reported = hap::Normalize(Char->Format, value);
+    heard = true;
+    if (awaited.empty()) return release();
+    if (wasAway()) await();
+    if (clock.Now().Mono >= until) return release();
     const auto reached = std::ranges::find(awaited, reported, &expected::value);
-    if (reached != awaited.end()) awaited.erase(awaited.begin(), reached);
-    if (awaited.size() <= 1) release();
+    if (reached == awaited.end()) return;
+    awaited.erase(awaited.begin(), reached);
+    const auto other = std::ranges::adjacent_find(awaited, std::not_equal_to(), &expected::value);
+    if (other == awaited.end()) release();
 }
+
+void Hold::await() {
+    until = clock.Now().Mono + patience;
+    patienceOver.SetAt(until);
+}
+
+// While the device is away, its patience stands still.
+bool Hold::wasAway() { return std::exchange(outages, Char->Outages()) != Char->Outages(); }
 
 void Hold::release() {
     awaited.clear();
@@ -88,7 +108,11 @@ void Hold::release() {
 
 void Hold::expire() {
     const MutexLock lock(mutex);
-    if (!awaited.empty() && clock.Now().Mono >= until) release();
+    const auto now = clock.Now().Mono;
+    if (awaited.empty() || now < until || Char->IsAway()) return;
+    if (wasAway()) return await();
+    if (heard || now >= until + nextReport) return release();
+    patienceOver.SetAt(until + nextReport);
 }
 
 }  // namespace tarnwel::driver

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "base/clock.h"
@@ -13,13 +14,10 @@ namespace tarnwel::driver {
 // until the device has reported it or `patience` is over. Older values that the device still
 // reports meanwhile are not shown: each would reach Home as an event and trigger automations.
 //
-//     Hold power{clock, hap::On()};
+//     Hold power{clock, hap::On(), Hold::DevicePatience};
 //
-//     power.Char->OnWrite = [this](const hap::Value& on) -> Result<void> {
-//         const auto write = power.Write(on);
-//         auto sent = client.SetPower(life, on.TruthOr());
-//         if (!sent) power.Fail(write);
-//         return sent;
+//     power.Char->OnWrite = [this](const hap::Value& on) {
+//         return power.Send(on, [&] { return client.SetPower(life, on.TruthOr()); });
 //     };
 //
 //     power.Ask();
@@ -31,6 +29,8 @@ namespace tarnwel::driver {
 // Any thread may call it, also with a lock held.
 class Hold {
 public:
+    // For devices that report at once what they do.
+    static constexpr Duration DevicePatience = std::chrono::seconds(5);
     // For clouds that are slow to carry out an accepted command.
     static constexpr Duration CloudPatience = std::chrono::seconds(60);
 
@@ -39,17 +39,17 @@ public:
     Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience,
          Duration lag = {});
 
-    // Home has written this value, and it goes to the device now or soon. Returns the write's
-    // number.
+    // Home writes this value, and `send` passes it to the device. If that fails, the value from
+    // before shows again.
+    Result<void> Send(const hap::Value& value, const std::function<Result<void>()>& send);
+
+    // The parts of Send. Write returns the write's number.
     uint64_t Write(const hap::Value& value);
-    // The same, but it replaces the latest write, which was never sent.
-    uint64_t Rewrite(const hap::Value& value);
-    // The write didn't reach the device. If it was the last one, the reported value shows again.
-    void Fail(uint64_t write);
-    bool IsLatest(uint64_t write) const;
-    // The write may or may not have reached the device. If it was the last one, the next report
-    // shows; without one, the value from before shows again after a while.
+    void Fail(uint64_t write);  // it didn't reach the device
+    // It may or may not have reached the device. If it was the last one, the next report shows;
+    // without one, the value from before shows again after a while.
     void Lose(uint64_t write);
+    bool IsLatest(uint64_t write) const;
 
     // The device reports a value by itself.
     void Report(const hap::Value& value);
@@ -66,8 +66,9 @@ private:
         uint64_t write;  // the write that sets it; 0 for the value reported before
     };
 
-    uint64_t write(const hap::Value& value) REQUIRES(mutex);
     void take(const hap::Value& value) REQUIRES(mutex);
+    void await() REQUIRES(mutex);
+    bool wasAway() REQUIRES(mutex);
     void release() REQUIRES(mutex);
     void expire();
 
@@ -83,7 +84,9 @@ private:
     // While a written value stands: the values that the device may still report, the oldest first,
     // with the written one at the end.
     std::vector<expected> awaited GUARDED_BY(mutex);
-    MonoTime until GUARDED_BY(mutex);
+    bool heard GUARDED_BY(mutex) = false;  // since the last write
+    MonoTime until GUARDED_BY(mutex);      // later reports are true
+    uint64_t outages GUARDED_BY(mutex) = 0;
 
     Timer patienceOver{clock, [this] { expire(); }};
 };

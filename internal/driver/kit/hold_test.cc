@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
+#include <random>
+#include <set>
+
 #include "base/text.h"
 #include "homekit/hap/builder.h"
 #include "tests/kit/accessory/accessory.h"
@@ -11,10 +15,11 @@ namespace tarnwel::driver {
 namespace {
 
 using namespace std::chrono_literals;
+using std::chrono::milliseconds;
 
 // The target of an alarm: 0 is home, 1 away, 3 off. "w1" is a write by Home, "r1" a report, "?" a
 // poll and "=1" its answer. "x0" means that the first write failed, "l0" that its answer was lost.
-// "W1" replaces a write that was never sent, and "+30" are seconds.
+// "W1" replaces the last write, which was never sent, and "+30" are seconds.
 TEST(Hold, NoOldReportShowsAfterAWrite) {
     const struct {
         const char* name;
@@ -27,7 +32,7 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         {"the old value is also the last wish", "r3 w1 w3 r3 r1 r3 r1", "18=1 18=3 18=1"},
         {"reports of only the last", "r3 w1 w0 r3 r0 r1", "18=1 18=0 18=1"},
         {"on its way through others", "r3 w1 r0 r1 r0", "18=1 18=0"},
-        {"written as it is already", "r3 w3 r1", "18=1"},
+        {"written as it is already", "r3 w3 r1 r3 r1", "18=1"},
         {"never reported", "r3 w1 r3 +59 r3 +1", "18=1 18=3"},
         {"longer with each write", "r3 w1 +40 w0 +40 r3 +20", "18=1 18=0 18=3"},
         {"refused", "r3 w1 x0", "18=1 18=3"},
@@ -46,9 +51,8 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         kit::MemoryIDs ids;
         Hold target(clock, hap::SecurityTargetState(), Hold::CloudPatience, 10s);
         std::vector<uint64_t> writes;
-        bool inPlace = false;
         target.Char->OnWrite = [&](const hap::Value& value) -> Result<void> {
-            writes.push_back(inPlace ? target.Rewrite(value) : target.Write(value));
+            writes.push_back(target.Write(value));
             return {};
         };
         hap::Builder builder(ids, "alarm:1", {});
@@ -59,9 +63,11 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
 
         for (const auto step : Words(c.story)) {
             const auto number = ParseNumber(step.substr(1)).value_or(0);
-            inPlace = step[0] == 'W';
             switch (step[0]) {
                 case 'W':
+                    kit::WriteCharacteristic(*alarm, 18, number);
+                    target.Fail(writes.at(writes.size() - 2));
+                    break;
                 case 'w': kit::WriteCharacteristic(*alarm, 18, number); break;
                 case 'r': target.Report(number); break;
                 case '?': target.Ask(); break;
@@ -73,6 +79,94 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
             }
         }
         EXPECT_EQ(events.Take(), c.want) << c.name;
+    }
+}
+
+// A device that takes each command after a while and reports each change, also those by hand.
+class reportingDevice {
+public:
+    explicit reportingDevice(uint32_t seed) : random(seed) {
+        held.Report(0);
+        held.Char->OnWrite = [this](const hap::Value& to) {
+            return held.Send(to, [&]() -> Result<void> {
+                if (chance(8)) return Error("refused");
+                taken.clear();
+                schedule(commands, static_cast<int>(to.WholeOr()));
+                return {};
+            });
+        };
+    }
+
+    void step() {
+        const int value = pick(4);
+        if (chance(2)) {
+            const hap::Accessory accessory;
+            story += Format("w{} ", value);
+            if (!hap::WriteAsController(accessory, *held.Char, value)) story += "refused ";
+            shown = held.Char->Value();
+        } else if (commands.empty() && reports.empty()) {
+            // Never a value that Home writes: its late report would look like the answer.
+            story += Format("hand{} ", value + 4);
+            become(value + 4);
+        }
+        pass(milliseconds(pick(4000)));
+    }
+
+    void pass(Duration time) {
+        story += Format("+{} ", time / milliseconds(1));
+        for (; time > Duration::zero(); time -= milliseconds(250)) {
+            clock.Advance(milliseconds(250));
+            while (const auto command = due(commands)) become(*command);
+            while (const auto report = due(reports)) held.Report(*report);
+            if (held.Char->Value() == shown) continue;
+            shown = held.Char->Value();
+            if (!commands.empty() || !taken.contains(shown.WholeOr())) {
+                story += Format("false {}! ", shown.WholeOr());
+            }
+        }
+    }
+
+    std::string fault() {
+        pass(std::chrono::seconds(40));
+        const bool isFalse = story.find('!') != story.npos;
+        return isFalse || held.Char->Value() != hap::Value(value) ? story : "";
+    }
+
+private:
+    using queue = std::deque<std::pair<MonoTime, int>>;
+
+    int pick(int below) { return static_cast<int>(random() % static_cast<uint32_t>(below)); }
+    bool chance(int of) { return pick(of) == 0; }
+    void become(int to) {
+        taken.insert(to);
+        if (std::exchange(value, to) != to) schedule(reports, to);
+    }
+    void schedule(queue& into, int what) {
+        const auto at = clock.Now().Mono + milliseconds(pick(1500));
+        into.emplace_back(into.empty() ? at : std::max(at, into.back().first), what);
+    }
+    std::optional<int> due(queue& from) {
+        if (from.empty() || from.front().first > clock.Now().Mono) return {};
+        const int what = from.front().second;
+        from.pop_front();
+        return what;
+    }
+
+    std::minstd_rand random;
+    kit::FakeClock clock;
+    Hold held{clock, hap::Brightness(), Hold::DevicePatience};
+    int value = 0;
+    std::set<int64_t> taken{0};  // what the device has been since it took the last command
+    queue commands, reports;
+    hap::Value shown{0};
+    std::string story;
+};
+
+TEST(Hold, ShowsNothingFalseWhateverHappens) {
+    for (uint32_t seed = 1; seed <= 1000; seed++) {
+        reportingDevice device(seed);
+        for (int i = 0; i < 20; i++) device.step();
+        ASSERT_EQ(device.fault(), "") << seed;
     }
 }
 

@@ -1,15 +1,12 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
 
-#include "base/turns.h"
 #include "homekit/hap/makers.h"
 #include "internal/driver/kit/hold.h"
-#include "internal/driver/kit/poll.h"
 
 // Parts for the services of a television, its speaker and its inputs. Each driver chooses among
 // them and has its own order, which decides the ids that a home remembers.
@@ -71,51 +68,5 @@ hap::CharacteristicPtr OnWrite(Hold& held, std::function<Result<void>(int64_t)> 
 // Ignores keys that are not in the table. The table must outlive the characteristic.
 hap::CharacteristicPtr OnKey(hap::CharacteristicPtr remoteKey, std::span<const KeyCode> table,
                              std::function<Result<void>(std::string_view code)> press);
-
-// Whether a TV is on, as Home shows and writes it.
-//
-// A TV is silent while it is off, but also while it starts, and now and then for a moment. A TV
-// that is turning off ignores a wake-up, and one that is starting ignores "off". So Home's last
-// wish stands and is sent again until the TV does it or 30 s are over. Until the state is known,
-// reads fail while writes are accepted.
-//
-// Any thread may call it.
-class Power {
-public:
-    // Called one at a time, in the order of Home's writes.
-    struct Actions {
-        std::function<Result<void>()> Wake;
-        std::function<Result<bool>()> TurnOff;  // false if the TV seems to be off already
-    };
-
-    // Writes end with `life`. `poller` is the TV's, and must outlive this.
-    Power(Context life, Poller& poller, const hap::CharacteristicPtr& active, Actions actions);
-
-    const hap::CharacteristicPtr& Char() const { return held.Char; }
-
-    void Ask() { held.Ask(); }  // call it before asking the TV whether it is on
-    // A failure counts as silence. For one thread at a time.
-    void Answer(const Result<bool>& on);
-
-private:
-    Result<void> write(bool on);
-    Result<void> carryOut(bool on);
-    std::optional<bool> unfulfilled(bool isOn);
-    void repeat(bool on);
-    MonoTime now() const { return life.Time().Now().Mono; }
-
-    const Context life;
-    Poller& poller;
-    const Actions actions;
-    Hold held;
-    int silences = 0;  // in a row
-
-    Turns turns;
-    Mutex mutex;
-    std::optional<bool> wish GUARDED_BY(mutex);  // Home's wish, until the TV has done it
-    MonoTime wishUntil GUARDED_BY(mutex) = MonoTime::min();
-    MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();   // "off" means nothing before
-    MonoTime goesOffUntil GUARDED_BY(mutex) = MonoTime::min();  // "on" means nothing before
-};
 
 }  // namespace tarnwel::driver::tv

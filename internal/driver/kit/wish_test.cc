@@ -16,15 +16,20 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(LatestWish, SendsOnlyTheLastWaitingWishEvenAtTheStop) {
+TEST(HeldWish, SendsOnlyTheLastWaitingWishEvenAtTheStop) {
     kit::FakeClock clock;
     kit::Log sent;
+    Hold lamp(clock, hap::Brightness());
     {
         Scope life(Context::Root(clock));
-        LatestWish<int> wishes(life, "wish", 30s, [&](const Context& context, int wish) {
-            sent.Print()(Format("{}{}", wish, context.Ended() ? " too late" : ""));
-            if (wish == 1) (void)Signal().Wait(context);  // a device that never answers
-        });
+        HeldWish wishes(
+            lamp, life, "wish", 30s,
+            [&](const Context& context, const hap::Value& level) -> Result<void> {
+                sent.Print()(Format("{}{}", level.WholeOr(), context.Ended() ? " too late" : ""));
+                if (level == hap::Value(1)) TRY(Signal().Wait(context));  // it never answers
+                return {};
+            },
+            [](const hap::Value&, const Error&) {});
         wishes.Set(1);
         ASSERT_TRUE(sent.Await("1"));
         wishes.Set(2);
@@ -92,7 +97,6 @@ TEST(HeldWish, WhatWasNotSentIsTriedAgainUntilTheNextWishOrTheTimeout) {
     pass(2s);
     ASSERT_TRUE(sent.Await("10", 2));
     wishes.Set(20);
-    pass(2s);
     ASSERT_TRUE(sent.Await("20"));
     connected = true;
     pass(2s);

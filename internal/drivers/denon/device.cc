@@ -17,9 +17,8 @@ namespace type = hap::characteristic;
 
 constexpr Duration commandTimeout = 8s;
 constexpr Duration statusPeriod = 15s;
-constexpr Duration answerTime = 5s;    // of a control port that works
-constexpr Duration identityTime = 2s;  // for a receiver's answer to who it is
-constexpr Duration reportTime = 25s;   // after a command; longer than from one status to the next
+constexpr Duration answerTime = 5s;        // of a control port that works
+constexpr Duration identityTime = 2s;      // for a receiver's answer to who it is
 constexpr int64_t maxVolumeFromHome = 70;  // -10 dB: a slip of the finger spares ears and speakers
 
 constexpr tv::KeyCode keys[] = {
@@ -73,10 +72,10 @@ Device::Device(Context life, const driver::World& world, Account saved)
       inputs(inputsOf(account)),
       client(account.Host, world.NewClient(Client::WebOptions())),
       controlPort(this->life.Time(), "denon: control port", logf),
-      active(this->life.Time(), tv::Active(), reportTime),
-      activeInput(this->life.Time(), tv::ActiveIdentifier(1), reportTime),
-      mute(this->life.Time(), hap::Mute(), reportTime),
-      volume(this->life.Time(), volumeLevel(), reportTime) {}
+      active(this->life.Time(), tv::Active(), driver::Hold::DevicePatience),
+      activeInput(this->life.Time(), tv::ActiveIdentifier(1), driver::Hold::DevicePatience),
+      mute(this->life.Time(), hap::Mute(), driver::Hold::DevicePatience),
+      volume(this->life.Time(), volumeLevel(), driver::Hold::DevicePatience) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const auto brand = account.BrandOrDenon();
@@ -133,10 +132,8 @@ Result<void> Device::selectInput(int64_t number) {
 Result<void> Device::setVolume(int64_t percent) {
     const auto step = std::min(stepOf(percent), maxVolumeFromHome);
     writtenPercent = percent;
-    const auto write = volume.Write(percentOf(static_cast<int>(step)));
-    auto sent = send(Format("MV{:02}", step));
-    if (!sent) volume.Fail(write);
-    return sent;
+    return volume.Send(percentOf(static_cast<int>(step)),
+                       [&] { return send(Format("MV{:02}", step)); });
 }
 
 Result<void> Device::send(std::string_view command) {

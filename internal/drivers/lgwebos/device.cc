@@ -107,7 +107,7 @@ hap::ServicePtr Device::newTelevision(const std::string& name) {
                                       [this](int64_t) { return press("MENU"); });
     return hap::NewService(
         hap::service::Television,
-        {power.Char(), input, hap::ConfiguredName(name),
+        {power.Char, input, hap::ConfiguredName(name),
          tv::Unbounded(type::SleepDiscoveryMode, hap::ReadNotify, tv::AlwaysDiscoverable), remote,
          settings});
 }
@@ -180,7 +180,6 @@ void Device::Run(const Context& context, const driver::Report& report) {
 
 // False if the TV doesn't answer: it may be off or unreachable.
 Result<bool> Device::poll(const Context& context) {
-    power.Ask();
     const auto on = IsOn(context, client);
     if (context.Ended()) return context.Cause();
     if (on) {

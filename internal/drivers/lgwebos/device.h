@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/power.h"
 #include "internal/driver/kit/television.h"
 #include "internal/drivers/lgwebos/account.h"
 #include "internal/drivers/lgwebos/client.h"

@@ -84,8 +84,10 @@ protected:
     void startWithout(const std::string& accounts) {
         home.SetAccounts(accounts);
         ASSERT_EQ(home.Start(), "ok");
-        home.Clock.AwaitTimer(2s);
-        home.Clock.Advance(2s);
+        for (int polls = 0; polls < 5; polls++) {
+            home.Clock.AwaitTimer(2s);
+            home.Clock.Advance(2s);
+        }
         ASSERT_TRUE(kit::Eventually([&] { return read(power) == "0"; }));
     }
     health::Status status() const { return home.Health->List()[0]; }

@@ -10,8 +10,6 @@
 namespace tarnwel::mqtt {
 namespace {
 
-constexpr Duration reportTime = std::chrono::seconds(30);  // after a command
-
 constexpr double minCelsius = -270;
 constexpr double maxCelsius = 100;
 
@@ -47,10 +45,7 @@ void onWrite(driver::Hold& value, bool isReported,
              const std::function<Result<void>(const hap::Value&)>& send) {
     value.Char->OnWrite = [&value, isReported, send](const hap::Value& to) -> Result<void> {
         if (!isReported) return send(to);
-        const auto write = value.Write(to);
-        auto sent = send(to);
-        if (!sent) value.Fail(write);
-        return sent;
+        return value.Send(to, [&] { return send(to); });
     };
 }
 
@@ -112,10 +107,10 @@ Device::Device(Clock& clock, Publisher& publisher, Thing described, Logf logf)
       thing(std::move(described)),
       type(kind::named(thing.Type)),
       logf(std::move(logf)),
-      state(clock, type.makeState(), reportTime),
-      brightness(thing.Dimmable()
-                     ? std::make_unique<driver::Hold>(clock, hap::Brightness(), reportTime)
-                     : nullptr) {
+      state(clock, type.makeState(), driver::Hold::DevicePatience),
+      brightness(thing.Dimmable() ? std::make_unique<driver::Hold>(clock, hap::Brightness(),
+                                                                   driver::Hold::DevicePatience)
+                                  : nullptr) {
     if (thing.Set.empty()) {
         state.Char->Perms = hap::ReadNotify;
     } else {

@@ -73,7 +73,7 @@ Device::Device(const driver::Env& env, Controller& controller)
       queueSaver(
           clock, "rainbird: the queue", [this] { return saveQueue(); }, logf),
       standingEnd(clock, [this] { update(); }),
-      restore(clock, [this] { update(); }),
+      refusal(clock, [this] { update(); }),
       // Home already got a success for these writes, so they may finish when the program stops.
       sending(env.Ctx.Detached(), "rainbird valves",
               [this, life = env.Ctx](const Context& context) {
@@ -83,7 +83,7 @@ Device::Device(const driver::Env& env, Controller& controller)
               }) {
     // Watering can only be switched on and off at the controller.
     active->OnWrite = [this](const hap::Value&) -> Result<void> {
-        restore.Soon();
+        refusal.Set(std::chrono::milliseconds(100));
         return {};
     };
 }

@@ -71,7 +71,7 @@ private:
 
     Saver queueSaver;
     Timer standingEnd;
-    driver::Restore restore;
+    Timer refusal;  // shows the true state again, when Home has processed the answer to its write
     LateWork sending;
 };
 

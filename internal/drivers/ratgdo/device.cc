@@ -13,7 +13,6 @@ namespace {
 
 constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::chrono::minutes(1)};
 
-constexpr Duration patience = std::chrono::seconds(20);  // a board reports at once what it does
 constexpr Duration restOfScene = std::chrono::seconds(3);
 
 constexpr ErrorKind errNewNeighbor{"the hardware address at its IP address has changed"};
@@ -35,11 +34,11 @@ Device::Device(const driver::Env& env, Account saved)
       client(env, account.Host, account.Login, [this] { return checkNeighbor(); }),
       logf(env.Logf),
       current(currentDoorState()),
-      target(env.Ctx.Time(), targetDoorState(), patience),
+      target(env.Ctx.Time(), targetDoorState(), driver::Hold::DevicePatience),
       obstruction(obstructionDetected()),
-      lightOn(env.Ctx.Time(), hap::On(), patience),
+      lightOn(env.Ctx.Time(), hap::On(), driver::Hold::DevicePatience),
       lockCur(hap::LockCurrentState()),
-      lockTarget(env.Ctx.Time(), hap::LockTargetState(), patience),
+      lockTarget(env.Ctx.Time(), hap::LockTargetState(), driver::Hold::DevicePatience),
       motion(hap::MotionDetected()) {
     target.Char->OnWrite = [this](const hap::Value& value) {
         return moveDoor(value.WholeOr() == open);
@@ -92,10 +91,7 @@ Result<void> Device::moveDoor(bool opening) {
 
 Result<void> Device::write(driver::Hold& held, const hap::Value& value, std::string_view what,
                            std::string_view action) {
-    const auto written = held.Write(value);
-    auto sent = send(what, action);
-    if (!sent) held.Fail(written);
-    return sent;
+    return held.Send(value, [&] { return send(what, action); });
 }
 
 Result<void> Device::send(std::string_view what, std::string_view action) {

@@ -57,7 +57,10 @@ Result<void> HubDevice::write(size_t index, const hap::Value& value) {
     if (!location.Reported(item.ID)) return hap::Fail(hap::Status::Unreachable);
     const auto written = holds[index]->Write(value);
     const auto sent = carryOut(index, value, written);
-    if (sent) return {};
+    if (sent) {
+        Update();  // the document may have had this value before
+        return {};
+    }
     holds[index]->Fail(written);
     const auto& who = item.Kind == "security-panel" ? item.ID : item.Name;
     logf("ring {}: {}", who, sent.error());

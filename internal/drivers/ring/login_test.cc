@@ -383,9 +383,10 @@ TEST(CloudDevices, ALightKeepsItsWrittenValueUntilTheWriteFails) {
     EXPECT_EQ(at.Poll(dark), "18=true");
     EXPECT_EQ(at.Poll(camera(R"("led_status":"off","alerts":{"connection":"offline"})")),
               "unreachable 18=true");
-    at.clock.Advance(20s);  // a minute after the write
-    EXPECT_TRUE(at.Becomes("unreachable 18=false"));
-    EXPECT_EQ(at.Poll(dark), "18=false");
+    at.clock.Advance(1h);
+    EXPECT_EQ(at.Poll(dark), "18=true") << "it may still be told";
+    at.clock.Advance(60s);
+    EXPECT_TRUE(at.Becomes("18=false"));
 
     at.WriteThrough(18, true);
     EXPECT_EQ(at.Poll(lit), "18=true");

@@ -85,7 +85,7 @@ hap::ServicePtr Device::newTelevision() {
     const auto buttons = tv::OnKey(remoteKey(knownKeys()), keys,
                                    [this](std::string_view key) { return press(key); });
     return hap::NewService(hap::service::Television,
-                           {power.Char(), input, hap::ConfiguredName(account.Label()),
+                           {power.Char, input, hap::ConfiguredName(account.Label()),
                             tv::SleepDiscoveryMode(), buttons});
 }
 
@@ -137,7 +137,6 @@ Result<void> Device::press(std::string_view key) {
 
 void Device::Run(const Context& context) {
     poller.Run(context, {}, [this](const Context& polling) -> Result<void> {
-        power.Ask();
         const auto on = isOn(polling);
         if (polling.Ended()) return polling.Cause();
         const bool isStranger = !on && Is(on.error(), driver::ErrStranger);

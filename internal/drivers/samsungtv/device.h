@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/power.h"
 #include "internal/driver/kit/television.h"
 #include "internal/drivers/samsungtv/account.h"
 #include "internal/drivers/samsungtv/client.h"

@@ -1,0 +1,103 @@
+#include "internal/driver/kit/power.h"
+
+#include <memory>
+#include <utility>
+
+namespace tarnwel::driver::tv {
+namespace {
+
+constexpr Duration startTime = std::chrono::seconds(30);
+constexpr Duration offTime = std::chrono::seconds(20);
+constexpr Duration minSilence = std::chrono::seconds(10);  // of a TV that is off
+constexpr Duration turnTimeout = std::chrono::seconds(10);
+
+// The same characteristic, but without a value until one is known.
+hap::CharacteristicPtr withoutValue(const hap::CharacteristicPtr& made) {
+    auto bare =
+        std::make_shared<hap::Characteristic>(made->Type, made->Format, made->Perms, hap::Value());
+    bare->Min = made->Min;
+    bare->Max = made->Max;
+    bare->Step = made->Step;
+    bare->ValidValues = made->ValidValues;
+    return bare;
+}
+
+}  // namespace
+
+Power::Power(Context life, Poller& poller, const hap::CharacteristicPtr& active, Actions actions)
+    : Char(withoutValue(active)),
+      life(std::move(life)),
+      poller(poller),
+      actions(std::move(actions)) {
+    Char->OnWrite = [this](const hap::Value& on) { return write(on.WholeOr() == 1); };
+    Char->OnRead = [this]() -> Result<hap::Value> {
+        auto value = Char->Value();
+        if (value.IsNothing()) return hap::Fail(hap::Status::Unreachable);
+        return value;
+    };
+}
+
+Result<void> Power::write(bool on) {
+    TRY(const auto mine, turns.Take(Scope(life, turnTimeout)));
+    MutexLock lock(mutex);
+    wish = on;
+    wishUntil = now() + startTime;
+    lock.Unlock();
+
+    auto done = carryOut(on);
+    poller.Wake();
+    return done;
+}
+
+// The caller holds the turn.
+Result<void> Power::carryOut(bool on) {
+    MutexLock lock(mutex);
+    if (!on && now() < goesOffUntil) return {};  // a second "off" turns some TVs on again
+    lock.Unlock();
+
+    const auto isTaken = on ? actions.Wake().map([] { return true; }) : actions.TurnOff();
+    lock.Lock();
+    if (on && isTaken) {
+        startsUntil = now() + startTime;
+        return {};
+    }
+    if (!isTaken || *isTaken) wish.reset();
+    if (!isTaken) return isTaken.error();
+    if (*isTaken) goesOffUntil = now() + offTime;
+    return {};
+}
+
+void Power::Answer(const Result<bool>& answer) {
+    MutexLock lock(mutex);
+    const auto on = judge(answer);
+    if (now() >= wishUntil || (on && wish == on)) wish.reset();
+    const auto unsent = wish;
+    if (on && !unsent) return Char->SetValue(*on ? 1 : 0);
+    lock.Unlock();
+    poller.Wake();
+    if (unsent && (*unsent || on.has_value())) repeat(*unsent);
+}
+
+// Whether the TV is on, as far as the answer tells.
+std::optional<bool> Power::judge(const Result<bool>& answer) {
+    const bool on = answer.value_or(false);
+    if (answer) {
+        silentSince.reset();
+    } else if (!silentSince) {
+        silentSince = now();
+    }
+    if (silentSince && now() - *silentSince < minSilence) return {};
+    if (on ? now() < goesOffUntil : wish == false && now() < startsUntil) return {};
+    (on ? startsUntil : goesOffUntil) = MonoTime::min();
+    return on;
+}
+
+void Power::repeat(bool on) {
+    const auto mine = turns.Take(Scope(life, turnTimeout));
+    MutexLock lock(mutex);
+    const bool stillWanted = mine && wish == on;  // Home may have written meanwhile
+    lock.Unlock();
+    if (stillWanted) (void)carryOut(on);  // after a failure the next poll shows the true state
+}
+
+}  // namespace tarnwel::driver::tv

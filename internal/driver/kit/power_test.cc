@@ -1,0 +1,159 @@
+#include "internal/driver/kit/power.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "base/join.h"
+#include "base/text.h"
+#include "internal/driver/kit/television.h"
+#include "tests/kit/accessory/accessory.h"
+#include "tests/kit/clock.h"
+
+namespace tarnwel::driver::tv {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::seconds;
+
+// Home writes "on" or "off". Then the TV answers polls that are 3 s apart: "+" on, "-" off, "."
+// silence. Each row has what Home reads after each poll, and the commands that the TV got.
+TEST(Power, FollowsTheTVAndHomesLastWish) {
+    const struct {
+        const char *name, *steps, *want;
+    } cases[] = {
+        {"nothing is known at first", ". . . . .", "? ? ? ? 0"},
+        {"some lost answers", "+ . + . . . . .", "1 1 1 1 1 1 1 0"},
+        {"starts", "- on . . . +", "0 wake wake 1 wake 1 wake 1 1"},
+        {"by its own remote", "- on + -", "0 wake 1 0"},
+        {"goes off, and hears no wake-up meanwhile", "+ off on + - - +",
+         "1 off wake wake 1 wake 1 wake 1 1"},
+        {"is woken in vain", "- on - - - - - - - - - - -",
+         "0 wake wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 0 0"},
+        {"off while it starts", "- on off - - + -", "0 wake 0 0 off 0 0"},
+        {"a second off is no toggle", "+ off off + -", "1 off 0 0"},
+        {"turned on again by hand", "+ off + + + + + + + +", "1 off 0 0 0 0 0 0 1 1"},
+        {"turned on by hand before Home's off", "- off + -", "0 off 0 0"},
+    };
+    for (const auto& c : cases) {
+        kit::FakeClock clock;
+        Poller poller(clock, 30s);
+        std::vector<std::string> seen;
+        bool isOn = false;
+        Power power(Context::Root(clock), poller, Active(),
+                    {.Wake = [&]() -> Result<void> {
+                         seen.emplace_back("wake");
+                         return {};
+                     },
+                     .TurnOff = [&]() -> Result<bool> {
+                         if (isOn) seen.emplace_back("off");
+                         return isOn;
+                     }});
+        hap::Accessory tv;
+        tv.Services = {hap::NewService(hap::service::Television, {power.Char})};
+        for (const auto step : Words(c.steps)) {
+            if (step == "on" || step == "off") {
+                EXPECT_TRUE(hap::WriteAsController(tv, *power.Char, step == "on" ? 1 : 0));
+                continue;
+            }
+            clock.Advance(3s);
+            isOn = step == "+";
+            power.Answer(step == "." ? Result<bool>(ErrTimeout) : isOn);
+            const auto read = power.Char->read();
+            seen.push_back(read ? std::to_string(read->WholeOr()) : "?");
+        }
+        EXPECT_EQ(JoinTexts(seen, " "), c.want) << c.name;
+    }
+}
+
+// A TV that is silent while it starts, and answers for a while after "off" that it is on. Its power
+// key toggles.
+class slowTV {
+public:
+    explicit slowTV(uint32_t seed) : random(seed) {
+        tv.Services = {hap::NewService(hap::service::Television, {power.Char})};
+    }
+
+    void step() {
+        const int what = pick(4);
+        if (what == 0 && (state == on || state == off)) {
+            story += "hand ";
+            wish.reset();
+            state = state == on ? off : on;
+        } else if (what == 1) {
+            glitchUntil = now() + seconds(pick(7));
+        } else if (what > 1) {
+            wish = what == 2;
+            story += *wish ? "on " : "off ";
+            EXPECT_TRUE(hap::WriteAsController(tv, *power.Char, *wish ? 1 : 0));
+        }
+        pass(pick(5));
+    }
+
+    void pass(int polls) {
+        story += Format("+{} ", polls);
+        for (; polls > 0; polls--) {
+            clock.Advance(seconds(3));
+            power.Answer(ask());
+        }
+    }
+
+    std::string fault() {
+        pass(40);
+        const bool isOn = state == on;
+        const bool isShown = power.Char->Value() == hap::Value(isOn ? 1 : 0);
+        return isShown && wish.value_or(isOn) == isOn ? "" : story;
+    }
+
+private:
+    enum phase { off, starting, on, goingOff };
+
+    MonoTime now() const { return clock.Now().Mono; }
+    int pick(int below) { return static_cast<int>(random() % static_cast<uint32_t>(below)); }
+
+    phase live() {
+        if (now() >= until && state == starting) state = on;
+        if (now() >= until && state == goingOff) state = off;
+        return state;
+    }
+    Result<bool> ask() {
+        if (live() == off || state == starting || now() < glitchUntil) return ErrTimeout;
+        return true;
+    }
+    Result<void> wake() {
+        if (live() != off) return {};
+        state = starting;
+        until = now() + seconds(pick(20));
+        return {};
+    }
+    Result<bool> turnOff() {
+        if (!ask()) return false;
+        state = state == on ? goingOff : on;
+        until = now() + seconds(pick(18));
+        return true;
+    }
+
+    std::minstd_rand random;
+    kit::FakeClock clock;
+    Poller poller{clock, 30s};
+    Power power{Context::Root(clock),
+                poller,
+                Active(),
+                {.Wake = [this] { return wake(); }, .TurnOff = [this] { return turnOff(); }}};
+    hap::Accessory tv;
+    phase state = off;
+    MonoTime until, glitchUntil;
+    std::optional<bool> wish;  // Home's last one, unless a hand came after it
+    std::string story;
+};
+
+TEST(Power, DoesHomesLastWishWhateverHappens) {
+    for (uint32_t seed = 1; seed <= 500; seed++) {
+        slowTV tv(seed);
+        for (int i = 0; i < 20; i++) tv.step();
+        ASSERT_EQ(tv.fault(), "") << seed;
+    }
+}
+
+}  // namespace
+}  // namespace tarnwel::driver::tv
