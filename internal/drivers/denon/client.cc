@@ -69,25 +69,42 @@ void Client::Heard(const Connection& connection) {
     unheard.clear();
 }
 
-std::optional<std::string> Client::Drop(const Context& context, const Connection& connection) {
+std::vector<std::string> Client::Drop(const Context& context, const Connection& connection) {
     connection->Close();  // first, since it ends a write that holds the lock
     const MutexLock lock(mutex);
     if (control == connection) control.reset();
-    auto command = std::exchange(unheard, "");
-    const bool isLost = !command.empty() && context.Time().Now().Mono < nextWrite + lossTime;
-    return isLost ? std::optional(std::move(command)) : std::nullopt;
+    return takeLost(context);
+}
+
+// A command that sets a state may be sent twice; "MVUP" may not.
+std::vector<std::string> Client::takeLost(const Context& context) {
+    auto lost = std::exchange(unheard, {});
+    if (context.Time().Now().Mono >= nextWrite + lossTime) return {};
+    std::erase_if(lost, [](const auto& command) { return !ParseLine(command); });
+    return lost;
 }
 
 Result<void> Client::Send(const Context& context, std::string_view command) {
+    std::vector<std::string> lost;
+    {
+        const MutexLock lock(mutex);
+        if (control) {
+            TRY(waitUntil(context, std::max(startsUntil, nextWrite)));
+            if (write(context, *control, command)) {
+                unheard.emplace_back(command);
+                return {};
+            }
+            lost = takeLost(context);
+            std::exchange(control, nullptr)->Close();
+        }
+    }
+    for (const auto& earlier : lost) TRY(sendByWeb(context, earlier));
+    return sendByWeb(context, command);
+}
+
+Result<void> Client::sendByWeb(const Context& context, std::string_view command) {
     MutexLock lock(mutex);
     TRY(waitUntil(context, startsUntil));
-    if (control) {
-        TRY(waitUntil(context, nextWrite));
-        unheard = command;
-        if (write(context, *control, command)) return {};
-        unheard.clear();
-        std::exchange(control, nullptr)->Close();
-    }
     lock.Unlock();
     TRY(ask(context, "/goform/formiPhoneAppDirect.xml?" + escapeBlanks(command)));
     lock.Lock();

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/mutex.h"
 #include "base/stream.h"
@@ -31,8 +32,8 @@ public:
                      std::string_view question);
     // The connection has sent a line: from now on commands go there, and the last one has arrived.
     void Heard(const Connection& connection);
-    // Returns the latest command if it was probably lost with the connection.
-    std::optional<std::string> Drop(const Context& context, const Connection& connection);
+    // Returns the commands that were probably lost with the connection and may be sent again.
+    std::vector<std::string> Drop(const Context& context, const Connection& connection);
 
     // Sends a command such as "ZMON". Uses the web server when there is no connection, or when that
     // fails.
@@ -43,6 +44,8 @@ public:
 
 private:
     Result<void> write(const Context& context, Stream& to, std::string_view line) REQUIRES(mutex);
+    Result<void> sendByWeb(const Context& context, std::string_view command);
+    std::vector<std::string> takeLost(const Context& context) REQUIRES(mutex);
     void noteStart(const Context& context, std::string_view command) REQUIRES(mutex);
     // Sends a POST request if there is a body.
     Result<std::string> ask(const Context& context, const std::string& path, std::string body = "");
@@ -53,8 +56,8 @@ private:
 
     Mutex mutex;  // held during a whole write and the pause before it
     Connection control GUARDED_BY(mutex);
-    std::string unheard GUARDED_BY(mutex);   // the last command sent there, until a line arrives
-    MonoTime nextWrite GUARDED_BY(mutex);    // the earliest time for the next write
+    std::vector<std::string> unheard GUARDED_BY(mutex);  // commands sent there since its last line
+    MonoTime nextWrite GUARDED_BY(mutex);                // the earliest time for the next write
     MonoTime startsUntil GUARDED_BY(mutex);  // until then the receiver loses every command
 };
 

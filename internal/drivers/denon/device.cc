@@ -183,8 +183,7 @@ void Device::follow(const Context& context, const Client::Connection& connection
     identifyAt = MonoTime::min();
     if (!heard || context.Ended()) return;
     controlPort.Failed(why);
-    // A command that sets a state may be sent twice; "MVUP" may not.
-    if (lost && ParseLine(*lost)) (void)send(*lost);
+    for (const auto& command : lost) (void)send(command);
 }
 
 Result<void> Device::poll(const Context& context) {

@@ -217,10 +217,17 @@ TEST_F(Receiver, FollowsTheControlPort) {
     home.Clock.Advance(60ms);
     EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 1), "ok");
     EXPECT_EQ(commands.Next(*home.Life).value(), "MUON");
+    home.Clock.Advance(60ms);
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), volume, 50), "ok");
+    EXPECT_EQ(commands.Next(*home.Life).value(), "MV49");
+    home.Clock.Advance(60ms);
+    EXPECT_EQ(kit::WriteCharacteristic(accessory(), buttons, 0), "ok");
+    EXPECT_EQ(commands.Next(*home.Life).value(), "MVUP");
     link->Close();
     EXPECT_TRUE(shows(power, "0"));
     EXPECT_EQ(home.Log.Text(), "denon: control port: end of input\n");
-    EXPECT_TRUE(home.Web.TakeRequests().at(0).Url.ends_with("?MUON")) << "it may have got lost";
+    const auto again = home.Web.TakeRequests();  // they may have got lost
+    EXPECT_TRUE(again.at(0).Url.ends_with("?MUON") && again.at(1).Url.ends_with("?MV49"));
 
     home.Clock.AwaitTimer(15s);
     home.Clock.Advance(15s);

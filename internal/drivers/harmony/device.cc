@@ -17,6 +17,8 @@ constexpr Duration reconnectPause = 15s;
 constexpr Duration writeTimeout = 10s;  // a phone waits no longer
 constexpr Duration startTime = 20s;     // an activity may turn on several devices
 
+const hap::Value allOff{std::string(AllOff)};
+
 }  // namespace
 
 Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Account& account) {
@@ -33,8 +35,8 @@ Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Accoun
         if (id.empty() || id == AllOff || device->switches.contains(id)) continue;
 
         const auto on = device->switches[id] = hap::On();
-        on->OnWrite = [self = device.get(), id](const hap::Value& to) {
-            return self->write(id, to.TruthOr());
+        on->OnWrite = [self = device.get(), id](const hap::Value& to, const hap::Session& writer) {
+            return self->write(id, to.TruthOr(), writer);
         };
         const auto name = activity.Label.empty() ? "Activity " + id : activity.Label;
         builder.Add("activity:" + id, hap::service::Switch, {hap::Name(name), on});
@@ -43,11 +45,24 @@ Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Accoun
     return device;
 }
 
+struct Device::follower final : hap::Watcher {
+    explicit follower(Device& device) : device(device) {}
+    void Changed() override { device.show(); }
+    Device& device;
+};
+
 Device::Device(const driver::Env& env, const Account& account)
     : life(env.Ctx),
       client(env, account.Host),
       saved{.RemoteID = account.ID, .Domain = account.Domain},
-      patienceOver(env.Ctx.Time(), [this] { giveUpWaiting(); }) {}
+      activity(env.Ctx.Time(),
+               hap::NewChar("", hap::ValueFormat::String, hap::ReadWriteNotify, allOff), startTime),
+      following(std::make_shared<follower>(*this)) {
+    activity.Char->OnWrite = [this](const hap::Value& id) {
+        return activity.Send(id, [&] { return start(*id.Text()); });
+    };
+    activity.Char->Watch(following);
+}
 
 void Device::Run(const Context& context, const driver::Report& report) {
     const auto failed = [&](const Error& why, Duration) {
@@ -59,18 +74,14 @@ void Device::Run(const Context& context, const driver::Report& report) {
 
 Error Device::serve(const Context& context, const driver::Report& report) {
     TRY(const auto hub, identify(context));
-    MutexLock lock(mutex);
-    const auto changesBefore = changes;
-    lock.Unlock();
-
+    activity.Ask();
     TRY(const std::shared_ptr<Session> session,
-        client.Connect(context, hub, [this](const std::string& activity) { hear(activity); }));
+        client.Connect(context, hub, [this](const std::string& id) { hear(id); }));
     TRY(const auto running, session->Current(context));
-    lock.Lock();
-    const bool isOvertaken = changes != changesBefore;  // by a notification
+    activity.Answer(running);
+    MutexLock lock(mutex);
     open = session;
     lock.Unlock();
-    if (!isOvertaken) hear(running);
     report({});
 
     auto why = session->KeepUp(context);
@@ -85,75 +96,45 @@ Result<Hub> Device::identify(const Context& context) const {
     return saved.RemoteID.empty() || saved.Domain.empty() ? hub : saved;
 }
 
-Result<void> Device::write(const std::string& activity, bool on) {
-    // The writes before this one are done, so `current` is up to date.
-    const Scope limited(life, writeTimeout);
-    TRY(const auto mine, writing.Take(limited));
+Result<void> Device::write(const std::string& id, bool on, const hap::Session& writer) {
+    const auto startsToo = [&](const auto& other) {
+        return writer.AlsoWrites(*other.second) == hap::Value(true);
+    };
+    if (!on && std::ranges::any_of(switches, startsToo)) return {};  // that ends this activity
+
+    // The writes before this one are done, so the current activity is up to date.
+    TRY(const auto mine, writing.Take(Scope(life, writeTimeout)));
     MutexLock lock(mutex);
-    if (!on && activity != current && activity != unanswered) return {};
+    const bool mayRun = activity.Char->Value() == hap::Value(id) || id == unanswered;
+    lock.Unlock();
+    if (!on && !mayRun) return {};
+    TRY(hap::WriteAsController({}, *activity.Char, on ? hap::Value(id) : allOff));
+    return {};
+}
+
+Result<void> Device::start(const std::string& id) {
+    MutexLock lock(mutex);
     const auto session = open.lock();
     lock.Unlock();
     if (!session) return Error("harmony: the hub isn't connected");
 
-    const std::string target = on ? activity : AllOff;
-    const auto outcome = session->Start(limited, target);
-    if (outcome) {
-        started(target);
-    } else if (Is(outcome.error(), ErrTimeout)) {
-        lock.Lock();
-        unanswered = target;
-    }
+    auto outcome = session->Start(Scope(life, writeTimeout), id);
+    lock.Lock();
+    unanswered = !outcome && Is(outcome.error(), ErrTimeout) ? id : "";
     return outcome;
 }
 
-void Device::started(const std::string& activity) {
-    MutexLock lock(mutex);
-    const bool isReported = awaited.empty() && activity == current;
-    if (!isReported) awaited.push_back(activity);
-    reported.reset();
-    unanswered.clear();
-    current = activity;
-    changes++;
-    lock.Unlock();
-    patienceOver.Set(startTime);
-    show();
-}
-
-void Device::hear(const std::string& activity) {
+void Device::hear(const std::string& id) {
     MutexLock lock(mutex);
     unanswered.clear();
-    changes++;
-    const auto reached = std::ranges::find(awaited, activity);
-    if (reached != awaited.end()) awaited.erase(awaited.begin(), reached + 1);
-    if (!awaited.empty()) {
-        reported = activity;
-        return;
-    }
-    reported.reset();
-    current = activity;
     lock.Unlock();
-    show();
+    activity.Report(id);
 }
 
-void Device::giveUpWaiting() {
-    MutexLock lock(mutex);
-    awaited.clear();
-    if (reported) current = *std::exchange(reported, std::nullopt);
-    lock.Unlock();
-    show();
-}
-
-// SetValue runs without the lock, since switches call their watchers. So the loop checks whether
-// another thread has changed the activity meanwhile.
 void Device::show() {
-    MutexLock lock(mutex);
-    std::string shown;
-    do {
-        shown = current;
-        lock.Unlock();
-        for (const auto& [activity, on] : switches) on->SetValue(activity == shown);
-        lock.Lock();
-    } while (shown != current);
+    const MutexLock lock(showing);
+    const auto current = activity.Char->Value();
+    for (const auto& [id, on] : switches) on->SetValue(current == hap::Value(id));
 }
 
 }  // namespace tarnwel::harmony

@@ -2,12 +2,12 @@
 
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/turns.h"
 #include "internal/driver/driver.h"
+#include "internal/driver/kit/hold.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/harmony/account.h"
 #include "internal/drivers/harmony/client.h"
@@ -31,11 +31,12 @@ private:
     Device(const driver::Env& env, const Account& account);
     Error serve(const Context& context, const driver::Report& report);
     Result<Hub> identify(const Context& context) const;
-    Result<void> write(const std::string& activity, bool on);
-    void started(const std::string& activity);  // Home has started it
-    void hear(const std::string& activity);     // the hub has reported it
-    void giveUpWaiting();
+    Result<void> write(const std::string& id, bool on, const hap::Session& writer);
+    Result<void> start(const std::string& id);
+    void hear(const std::string& id);  // the hub has reported this activity
     void show();
+
+    struct follower;
 
     const Context life;  // the bridge's
     const Client client;
@@ -43,20 +44,17 @@ private:
 
     hap::AccessoryPtr accessory;
     std::map<std::string, hap::CharacteristicPtr> switches;  // by activity
+    // The current activity's id. It isn't published: the switches follow it.
+    driver::Hold activity;
+    const std::shared_ptr<hap::Watcher> following;
 
     Turns writing;
 
     Mutex mutex;
     std::weak_ptr<Session> open GUARDED_BY(mutex);  // a write may keep a closed one
-    std::string current GUARDED_BY(mutex) = AllOff;
-    uint64_t changes GUARDED_BY(mutex) = 0;    // counts the changes of `current`
     std::string unanswered GUARDED_BY(mutex);  // may have started, though the hub didn't answer
-    // A hub reports a start some seconds late. Until it has reported everything that Home started,
-    // the oldest first, a report shows only if no other follows.
-    std::vector<std::string> awaited GUARDED_BY(mutex);
-    std::optional<std::string> reported GUARDED_BY(mutex);  // the last such report
 
-    Timer patienceOver;
+    Mutex showing;  // held while the switches are set, so that the newest activity is set last
 };
 
 }  // namespace tarnwel::harmony

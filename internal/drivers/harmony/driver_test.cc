@@ -144,6 +144,25 @@ TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
     EXPECT_TRUE(shows("34=false 50=false"));
 }
 
+TEST_F(Harmony, ASceneThatStartsAnotherActivityTurnsNothingOff) {
+    home.SetAccounts(savedHub);
+    ASSERT_EQ(home.Start(), "ok");
+    connect("8");
+    ASSERT_TRUE(shows("34=false 50=true"));
+
+    const auto tv = accessory().Services.at(1)->Char(hap::characteristic::On);
+    const auto other = accessory().Services.at(2)->Char(hap::characteristic::On);
+    const hap::Session scene{.Request = {{other.get(), false}, {tv.get(), true}}};
+    auto written = std::async(std::launch::async, [&] {
+        return hap::WriteAsController(accessory(), *other, false, scene) &&
+               hap::WriteAsController(accessory(), *tv, true, scene);
+    });
+    EXPECT_NE(hear().Payload.find(R"("activityId":"7")"), std::string::npos);
+    say(R"({"id":"2","code":200})");
+    EXPECT_TRUE(written.get());
+    EXPECT_TRUE(shows("34=true 50=false"));
+}
+
 TEST_F(Harmony, SilenceALateAnswerAndALostConnection) {
     home.SetAccounts(savedHub);
     ASSERT_EQ(home.Start(), "ok");

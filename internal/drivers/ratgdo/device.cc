@@ -96,7 +96,7 @@ Result<void> Device::write(driver::Hold& held, const hap::Value& value, std::str
 
 Result<void> Device::send(std::string_view what, std::string_view action) {
     TRY(const auto mine, commands.Take(life));
-    if (life.Time().Now().Mono < silentUntil) return ErrTimeout;
+    if (what != kind::Door && life.Time().Now().Mono < silentUntil) return ErrTimeout;
     auto done = command(what, action);
     if (!done && Is(done.error(), ErrTimeout)) silentUntil = life.Time().Now().Mono + restOfScene;
     return done;

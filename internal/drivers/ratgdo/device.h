@@ -50,7 +50,7 @@ private:
 
     Turns commands;
     // Guarded by `commands`. Until then a scene's other writes fail at once, instead of waiting for
-    // a silent board too.
+    // a silent board too. The door always gets its own try.
     MonoTime silentUntil;
 
     Mutex mutex;

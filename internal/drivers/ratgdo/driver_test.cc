@@ -176,6 +176,7 @@ TEST_F(Ratgdo, ASceneWaitsForASilentBoardOnlyOnce) {
     home.Web.Answer("http://[::1]/", ErrTimeout);
     EXPECT_EQ(write(34, 0), "-70402 http://[::1]/cover/door/open");
     EXPECT_EQ(write(49, true), "-70402");
+    EXPECT_EQ(write(34, 0), "-70402 http://[::1]/cover/door/open") << "the door has its own try";
     home.Clock.Advance(3s);
     EXPECT_EQ(write(49, true).substr(0, 19), "-70402 http://[::1]");
 }
