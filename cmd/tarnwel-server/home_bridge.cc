@@ -25,8 +25,8 @@ std::vector<ui::CameraCode> otherCodes(const bridgerun::Run& run) {
     const auto add = [&](const hap::Server& server, bool isBridge) {
         codes.push_back({server.Name, server.SetupURI(), server.Paired(), isBridge});
     };
-    for (const auto& child : run.Children()) add(child.Server(), true);
-    for (const auto& camera : run.Cameras()) add(camera.Server(), false);
+    for (const auto* child : run.Children()) add(child->Server(), true);
+    for (const auto* camera : run.Cameras()) add(camera->Server(), false);
     return codes;
 }
 
@@ -127,13 +127,13 @@ std::optional<ui::BridgeStatus> homeServer::bridgeStatus() const {
                             .Paired = main.Server().Paired(),
                             .Devices = devicesOf(main),
                             .Drivers = bridgeRun->Health().List()};
-    for (const auto& child : bridgeRun->Children()) {
-        const auto& server = child.Server();
-        status.Children.push_back({server.Name, child.Port, server.Paired(), devicesOf(child)});
+    for (const auto* child : bridgeRun->Children()) {
+        const auto& server = child->Server();
+        status.Children.push_back({server.Name, child->Port, server.Paired(), devicesOf(*child)});
     }
-    for (const auto& camera : bridgeRun->Cameras()) {
-        const auto& server = camera.Server();
-        status.Cameras.push_back({camera.Key, server.Name, camera.Port, server.Paired()});
+    for (const auto* camera : bridgeRun->Cameras()) {
+        const auto& server = camera->Server();
+        status.Cameras.push_back({camera->Key, server.Name, camera->Port, server.Paired()});
     }
     return status;
 }

@@ -150,7 +150,7 @@ TEST_F(Server, KeepsThePageWhenABridgeWasGivenItsPort) {
     Folder.Write("bridge/bridges.json",
                  R"({"bridges":[{"name":"Den","port":8750,"drivers":["virtual"]}]})");
     for (const auto& [arguments, refused] : {
-             std::pair("-bridge", "child bridge Den: [::]:8750: address already in use\n"),
+             std::pair("-bridge", "child bridge Den: [::]:8750: address already in use; "),
              std::pair("-bridge -bridge-port 8750", "bridge: [::]:8750: address already in use; "),
              std::pair("-bridge -bridge-port 8740 -api :8740 -api-token-file @/token",
                        "bridge: [::]:8740: address already in use; "),

@@ -12,11 +12,15 @@
 
 namespace tarnwel::bridgerun {
 
-// The main bridge or a child bridge, with the accessories that the drivers put on it.
-struct Run::carrier {
-    bridge::Child Description;
-    std::unique_ptr<bridge::Bridge> Bridge;
-    std::vector<hap::AccessoryPtr> Accessories;
+struct Run::server : Served {
+    bridge::Child Description;  // of a bridge
+    std::string Label;          // for log lines
+    Result<void> Published;
+    std::string Fault;                           // why it has no port yet; or ""
+    std::unique_ptr<net::TcpListener> Listener;  // until the HomeKit server takes it
+    tarnwel::Thread Thread;
+
+    bool LacksDevices() const { return !Description.Drivers.empty() && Accessories.empty(); }
 };
 
 struct Run::started {
@@ -24,42 +28,10 @@ struct Run::started {
     driver::Running Running;
 };
 
-struct Run::listening {
-    bridge::Bridge& Bridge;
-    uint16_t Port;
-    std::string Fault;                           // why it has no port yet; or ""
-    std::unique_ptr<net::TcpListener> Listener;  // until the server takes it
-    std::function<void(const Error&)> Failed;
-    tarnwel::Thread Thread;
-};
-
 namespace {
 
 constexpr auto retryAfter = std::chrono::seconds(10);
 constexpr const char* lastPort = "port";  // a setting of each bridge
-
-Result<std::unique_ptr<net::TcpListener>> openPort(uint16_t port) {
-    return net::TcpListener::Listen({net::Address::Any6(), port});
-}
-
-// The port that the bridge had before, since controllers go on trying it. If it is taken, any other.
-Result<std::unique_ptr<net::TcpListener>> openAnyPort(bridge::Bridge& bridge) {
-    auto opened = openPort(static_cast<uint16_t>(bridge.Setting(lastPort, 0)));
-    return opened ? std::move(opened) : openPort(0);
-}
-
-// A new accessory's files are flushed to the disk before it is shown. Side by side, a slow card
-// takes no longer for all of them than for one.
-std::vector<Result<void>> runAtOnce(const std::vector<std::function<Result<void>()>>& tasks) {
-    std::vector<Result<void>> outcomes(tasks.size());
-    Threads threads;
-    for (size_t i = 0; i < tasks.size(); i++) {
-        const auto run = [&outcomes, &tasks, i] { outcomes[i] = tasks[i](); };
-        if (!threads.Start("publish", run)) run();
-    }
-    threads.Join();
-    return outcomes;
-}
 
 }  // namespace
 
@@ -91,20 +63,20 @@ Result<std::unique_ptr<Run>> Run::Start(const Context& context, Config config) {
     std::unique_ptr<Run> run(new Run(context, std::move(config)));
     TRY(run->startDrivers());
     TRY(run->publishAll());
+    run->announce();
     run->serve();
     if (!run->unsaved.empty()) {
         const auto publish = [&run = *run] { return run.publishUnsaved(); };
         run->publishing.emplace(run->life.Time(), "bridge: new accessories", publish, run->logf);
         run->publishing->Save(retryAfter);
     }
-    run->announce();
     return run;
 }
 
 // The drivers' objects are destroyed last, since callbacks and loops use them. The servers close
 // first: that a driver ends is no news about its devices.
 Run::~Run() {
-    for (auto& server : servers) server.Bridge.Server->Close();
+    for (auto& server : servers) server.Bridge->Server->Close();
     life.Cancel();
     publishing.reset();
     { const MutexLock last(advertising); }  // later callers see that the run has ended
@@ -113,7 +85,7 @@ Run::~Run() {
     }
     for (auto& server : servers) {
         server.Thread.Join();
-        server.Bridge.Server->Wait();
+        server.Bridge->Server->Wait();
     }
     health.Stop();
     values.reset();
@@ -124,7 +96,8 @@ Run::~Run() {
 Result<void> Run::startDrivers() {
     const auto& folder = config.Home.Dir;
     TRY(openBridge(folder, {.Name = MainName, .Port = config.Port}));
-    config.Settings.Code = bridges.front().Bridge->Server->Code;
+    servers.front().Label = "bridge";
+    config.Settings.Code = servers.front().Bridge->Server->Code;
     const auto renewed = config.Home.Shared.Of<driver::Unsaved>();
     renewed->Restore(config.Home);
     renewed->Start(config.Home, life.Time());
@@ -134,14 +107,17 @@ Result<void> Run::startDrivers() {
     for (const auto& child : wanted.Bridges) {
         const auto opened = openBridge(child.Folder, child);
         if (!opened) return Wrap("child bridge " + child.Name, opened.error());
-        bridges.back().Bridge->KeepOwner(child.Name);
-        bridges.back().Bridge->Server->Code = config.Settings.Code;
+        auto& server = servers.back();
+        server.Label = "child bridge " + child.Name;
+        server.Bridge->KeepOwner(child.Name);
+        server.Bridge->Server->Code = config.Settings.Code;
     }
 
     for (const auto* row : config.Drivers.In(config.Drivers.Orders.Start)) {
         if (row->Start != nullptr) TRY(startDriver(*row, accounts));
     }
     noteAbsent(accounts);
+    addCameras();
     return {};
 }
 
@@ -149,15 +125,18 @@ Result<void> Run::openBridge(const std::string& folder, bridge::Child descriptio
     TRY(auto opened, bridge::Bridge::Open(folder, description.Name, life.Time()));
     opened->Server->Logf = logf;
     if (config.Settings.Verbose) opened->Server->Trace = logf;
-    bridges.push_back({std::move(description), std::move(opened), {}});
+    auto& server = servers.emplace_back();
+    server.Bridge = std::move(opened);
+    server.Port = static_cast<uint16_t>(description.Port);
+    server.Description = std::move(description);
     return {};
 }
 
-Run::carrier& Run::bridgeFor(std::string_view driver) {
-    const auto found = std::ranges::find_if(bridges, [&](const carrier& one) {
+Run::server& Run::bridgeFor(std::string_view driver) {
+    const auto found = std::ranges::find_if(servers, [&](const server& one) {
         return std::ranges::count(one.Description.Drivers, driver) > 0;
     });
-    return found != bridges.end() ? *found : bridges.front();
+    return found != servers.end() ? *found : servers.front();
 }
 
 Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& accounts) {
@@ -196,7 +175,7 @@ Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& 
              .Bridge = on.Description.Name,
              .Acc = accessory,
              .Vendor = std::string(row.Vendor.value_or(row.Brand)),
-             .SharesName = &on != &bridges.front() && on.Description.Name == MainName});
+             .SharesName = &on != &servers.front() && on.Description.Name == MainName});
     }
     return {};
 }
@@ -213,143 +192,121 @@ void Run::noteAbsent(const accounts::Lists& accounts) const {
     }
 }
 
-std::vector<const driver::CamServer*> Run::cameraServers() const {
-    std::vector<const driver::CamServer*> all;
+void Run::addCameras() {
     for (const auto* row : config.Drivers.In(config.Drivers.Orders.Cameras)) {
         const auto driver = std::ranges::find(drivers, row->Name, &started::Name);
         if (driver == drivers.end()) continue;
-        for (const auto& camera : driver->Running.Cameras) all.push_back(&camera);
+        for (auto& camera : driver->Running.Cameras) {
+            auto& server = servers.emplace_back();
+            server.Bridge = std::move(camera.Bridge);
+            server.Key = camera.Key;
+            server.Label = camera.Camera->String();
+        }
     }
-    return all;
 }
 
 Result<void> Run::publishAll() {
-    std::vector<std::function<Result<void>()>> tasks;
-    for (const auto& one : bridges) {
-        tasks.emplace_back([this, &one] {
-            const bool isServed = &one == &bridges.front() || !one.Accessories.empty();
-            return isServed ? one.Bridge->Publish(config.Version, one.Accessories)
-                            : one.Bridge->Save();
-        });
+    // A new accessory's files are flushed to the disk before it is shown. Side by side, a slow card
+    // takes no longer for all of them than for one.
+    Threads threads;
+    for (auto& server : servers) {
+        const auto run = [this, &server] { server.Published = publish(server); };
+        if (!threads.Start("publish", run)) run();
     }
-    const auto allCameras = cameraServers();
-    for (const auto* camera : allCameras) {
-        tasks.emplace_back([camera] { return camera->Bridge->PublishAccessory(); });
-    }
-    auto outcomes = runAtOnce(tasks);
-    for (size_t i = 0; i < tasks.size(); i++) {
-        if (outcomes[i] || !Is(outcomes[i].error(), hap::ErrUnsaved)) continue;
-        logf("{}; new accessories appear in Home once that works", outcomes[i].error());
-        unsaved.push_back(std::move(tasks[i]));
-        outcomes[i] = {};
-    }
-    auto published = outcomes.begin();
+    threads.Join();
 
-    TRY(*published++);
-    listenForMain();
-    for (auto child = std::next(bridges.begin()); child != bridges.end(); ++child, ++published) {
-        listenForChild(*child, *published);
+    for (auto& server : servers) {
+        if (!server.Published) {
+            const auto& why = server.Published.error();
+            if (Is(why, hap::ErrUnsaved)) {
+                logf("{}; new accessories appear in Home once that works", why);
+                unsaved.push_back(&server);
+            } else if (&server == &servers.front()) {
+                return why;
+            } else {
+                logf("{}: {}", server.Label, why);
+                continue;
+            }
+        }
+        listen(server);
     }
-    for (const auto* camera : allCameras) listenForCamera(*camera, *published++);
     return {};
 }
 
+Result<void> Run::publish(const server& server) const {
+    if (!server.Key.empty()) return server.Bridge->PublishAccessory();
+    if (server.LacksDevices()) return server.Bridge->Save();
+    return server.Bridge->Publish(config.Version, server.Accessories);
+}
+
 Result<void> Run::publishUnsaved() {
-    std::erase_if(unsaved, [](const auto& publish) { return publish().has_value(); });
+    std::erase_if(unsaved, [this](const server* one) { return publish(*one).has_value(); });
     if (!unsaved.empty()) return Error("not in Home yet");
     return {};
 }
 
-Result<Served> Run::listen(bridge::Bridge& bridge, int port,
-                           std::function<void(const Error&)> failed) {
-    servers.push_back({bridge, static_cast<uint16_t>(port), "", nullptr, std::move(failed), {}});
-    auto& server = servers.back();
-    auto opened = port == 0 ? openAnyPort(bridge) : openPort(server.Port);
-    if (!opened) {
-        server.Fault = opened.error().Text();
-        return opened.error();
+void Run::listen(server& server) {
+    if (server.LacksDevices()) {
+        logf("{}: none of its drivers has devices; not served", server.Label);
+        return;
     }
+    if (const auto opened = openPort(server); !opened) {
+        logf("{}: {}; it starts when the port is free", server.Label, opened.error());
+    }
+    if (!served.empty()) (server.Key.empty() ? children : cameras).push_back(&server);
+    served.push_back(&server);
+}
+
+// If any port will do, it takes the last run's, since controllers go on trying that.
+Result<void> Run::openPort(server& server) {
+    const auto listen = [](int64_t port) {
+        return net::TcpListener::Listen({net::Address::Any6(), static_cast<uint16_t>(port)});
+    };
+    const int wanted = server.Description.Port;
+    auto opened = listen(wanted != 0 ? wanted : server.Bridge->Setting(lastPort, 0));
+    if (!opened && wanted == 0) opened = listen(0);
+
+    const MutexLock lock(advertising);
+    server.Fault = opened ? "" : opened.error().Text();
+    if (!opened) return opened.error();
     server.Listener = *std::move(opened);
     server.Port = server.Listener->Local().Port;
-    return Served{.Bridge = &bridge, .Port = server.Port};
-}
-
-std::function<void(const Error&)> Run::logAs(std::string label) const {
-    return
-        [this, label = std::move(label)](const Error& error) { logf(Wrap(label, error).Text()); };
-}
-
-void Run::listenForMain() {
-    auto& bridge = *bridges.front().Bridge;
-    if (auto served = listen(bridge, config.Port, config.Failed)) {
-        main = *std::move(served);
-    } else {
-        main = {.Bridge = &bridge, .Port = config.Port, .Key = "", .Accessories = {}};
-        logf("bridge: {}; only the main bridge isn't running", served.error());
-    }
-    main.Accessories = bridges.front().Accessories;
-}
-
-void Run::listenForChild(const carrier& child, const Result<void>& published) {
-    const auto& name = child.Description.Name;
-    const auto failed = logAs("child bridge " + name);
-    if (child.Accessories.empty()) {
-        return failed(Error("none of its drivers has devices; not served"));
-    }
-    if (!published) return failed(published.error());
-    auto served = listen(*child.Bridge, child.Description.Port, failed);
-    if (!served) return failed(served.error());
-    served->Accessories = child.Accessories;
-    children.push_back(*served);
-    logf("HomeKit child bridge {} on TCP port {} with {} devices, {}", name, served->Port,
-         served->Accessories.size(),
-         served->Server().Paired() ? "paired" : "ready to pair with the main bridge's code");
-}
-
-void Run::listenForCamera(const driver::CamServer& camera, const Result<void>& published) {
-    const auto failed = logAs(camera.Camera->String());
-    if (!published) return failed(published.error());
-    auto served = listen(*camera.Bridge, 0, failed);
-    if (!served) return failed(served.error());
-    served->Key = camera.Key;
-    cameras.push_back(*std::move(served));
+    return {};
 }
 
 void Run::serve() {
-    for (auto& server : servers) {
-        auto& changed = server.Bridge.Server->Changed;
+    for (auto* server : served) {
+        auto& changed = server->Bridge->Server->Changed;
         changed = [this, own = std::move(changed)] {
             if (own) own();  // a camera has its own use for it
             advertise();
         };
     }
     advertise();
-    for (auto& server : servers) {
-        server.Thread = Thread("homekit", [this, &server] {
-            if (!server.Listener && !awaitPort(server)) return;
+    for (auto* server : served) {
+        server->Thread = Thread("homekit", [this, server] {
+            if (!server->Listener && !awaitPort(*server)) return;
             // If it can't be saved, the next start only takes another one.
-            (void)server.Bridge.SetSetting(lastPort, server.Port);
-            const auto ended = server.Bridge.Server->Serve(std::move(server.Listener));
-            if (!ended && !life.Ended()) server.Failed(ended.error());
+            (void)server->Bridge->SetSetting(lastPort, server->Port);
+            const auto ended = server->Bridge->Server->Serve(std::move(server->Listener));
+            if (ended || life.Ended()) return;
+            if (server == served.front()) return config.Failed(ended.error());
+            logf("{}: {}", server->Label, ended.error());
         });
     }
 }
 
 // Another program's connection may hold the port for a while.
-bool Run::awaitPort(listening& server) {
-    while (!server.Listener) {
+bool Run::awaitPort(server& server) {
+    do {
         if (!Sleep(life, retryAfter)) return false;
-        if (auto opened = openPort(server.Port)) server.Listener = *std::move(opened);
-    }
-    {
-        const MutexLock lock(advertising);
-        server.Port = server.Listener->Local().Port;
-        server.Fault.clear();
-    }
+    } while (!openPort(server));
     advertise();
-    logf("bridge: TCP port {} is free now, and {} runs", server.Port, server.Bridge.Server->Name);
+    logf("{}: TCP port {} is free now", server.Label, server.Port.load());
     return true;
 }
+
+const Served& Run::Main() const { return servers.front(); }
 
 std::string Run::MainFault() const {
     const MutexLock lock(advertising);
@@ -360,20 +317,29 @@ void Run::advertise() {
     MutexLock lock(advertising);
     if (life.Ended()) return;
     std::vector<mdns::Service> records;
-    for (const auto& server : servers) {
-        if (server.Fault.empty()) records.push_back(server.Bridge.Service(server.Port));
+    for (const auto* server : served) {
+        if (server->Fault.empty()) records.push_back(server->Bridge->Service(server->Port));
     }
     const auto set = config.Advertise(std::move(records));
     lock.Unlock();
     if (!set) logf("bridge: mdns: {}", set.error());
 }
 
+// Before any of them serves.
 void Run::announce() const {
     std::vector<std::string> toPair;
-    for (const auto& camera : cameras) {
-        const auto& server = camera.Server();
+    for (const auto* one : served) {
+        if (one == served.front() || !one->Fault.empty()) continue;
+        const auto& server = one->Server();
+        const uint16_t port = one->Port;
         const bool paired = server.Paired();
-        logf("HomeKit camera {} on TCP port {}, {}", server.Name, camera.Port,
+        if (one->Key.empty()) {
+            logf("HomeKit child bridge {} on TCP port {} with {} devices, {}", server.Name, port,
+                 one->Accessories.size(),
+                 paired ? "paired" : "ready to pair with the main bridge's code");
+            continue;
+        }
+        logf("HomeKit camera {} on TCP port {}, {}", server.Name, port,
              paired ? "paired" : "ready to pair");
         if (!paired) toPair.push_back(server.Name);
     }
@@ -383,8 +349,10 @@ void Run::announce() const {
             "tab shows it and their QR codes, or tarnwel-server bridge pin{}",
             toPair.size(), JoinTexts(toPair, ", "), config.DirArg);
     }
-    if (!MainFault().empty()) return;
-    logf("HomeKit bridge on TCP port {} with {} devices, {}", main.Port, main.Accessories.size(),
+    const auto& main = *served.front();
+    if (!main.Fault.empty()) return;
+    logf("HomeKit bridge on TCP port {} with {} devices, {}", main.Port.load(),
+         main.Accessories.size(),
          main.Server().Paired()
              ? "paired"
              : Format("ready to pair; tarnwel-server bridge pin{} shows the code", config.DirArg));

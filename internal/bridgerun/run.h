@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <list>
 #include <memory>
@@ -34,8 +35,8 @@ struct Config {
 
 // A server: the main bridge, a child bridge or a camera.
 struct Served {
-    bridge::Bridge* Bridge = nullptr;
-    uint16_t Port = 0;
+    std::unique_ptr<bridge::Bridge> Bridge;
+    std::atomic<uint16_t> Port = 0;              // where it listens, or will when the port is free
     std::string Key;                             // only of a camera
     std::vector<hap::AccessoryPtr> Accessories;  // only of a bridge, without the bridge accessory
 
@@ -54,58 +55,53 @@ public:
     static Result<std::unique_ptr<Run>> Start(const Context& context, Config config);
     ~Run();  // waits for all callbacks and loops
 
-    const Served& Main() const { return main; }
+    const Served& Main() const;
     std::string MainFault() const;  // why it doesn't listen yet; or ""
-    const std::vector<Served>& Children() const { return children; }
-    const std::vector<Served>& Cameras() const { return cameras; }
+    const std::vector<const Served*>& Children() const { return children; }
+    const std::vector<const Served*>& Cameras() const { return cameras; }
     const std::vector<matterbridge::Source>& Sources() const { return sources; }
     std::optional<cards::CameraSettings> CameraPages() const;
     health::Registry& Health() { return health; }
 
 private:
-    struct carrier;
+    struct server;
     struct started;
-    struct listening;
 
     Run(const Context& context, Config config);
 
     Result<void> startDrivers();
     Result<void> openBridge(const std::string& folder, bridge::Child description);
-    carrier& bridgeFor(std::string_view driver);
+    server& bridgeFor(std::string_view driver);
     Result<void> startDriver(const driver::Driver& row, const accounts::Lists& accounts);
     void noteAbsent(const accounts::Lists& accounts) const;
+    void addCameras();
 
     Result<void> publishAll();
+    Result<void> publish(const server& server) const;
     Result<void> publishUnsaved();
-    std::vector<const driver::CamServer*> cameraServers() const;
-    Result<Served> listen(bridge::Bridge& bridge, int port,
-                          std::function<void(const Error&)> failed);
-    void listenForMain();
-    void listenForChild(const carrier& child, const Result<void>& published);
-    void listenForCamera(const driver::CamServer& camera, const Result<void>& published);
+    void listen(server& server);
     void serve();
-    bool awaitPort(listening& server);
+    Result<void> openPort(server& server);
+    bool awaitPort(server& server);
     void advertise();
     void announce() const;
-    std::function<void(const Error&)> logAs(std::string label) const;
 
     Config config;
     const Logf logf;
     Scope life;
 
-    std::list<carrier> bridges;        // the main one first
+    std::list<server> servers;         // the main bridge, the child bridges, the cameras
     std::optional<lastValues> values;  // until the drivers go
     health::Registry health;
     std::list<started> drivers;  // in the order of their start
-    std::list<listening> servers;
 
-    Served main;
-    std::vector<Served> children;
-    std::vector<Served> cameras;
+    std::vector<server*> served;  // all but those that couldn't be published or have no devices
+    std::vector<const Served*> children;
+    std::vector<const Served*> cameras;
     std::vector<matterbridge::Source> sources;
 
-    mutable Mutex advertising;  // guards the servers' faults; keeps the lists in order
-    std::vector<std::function<Result<void>()>> unsaved;  // to be published again
+    mutable Mutex advertising;     // guards the servers' faults; keeps the lists in order
+    std::vector<server*> unsaved;  // to be published again
     std::optional<Saver> publishing;
 };
 

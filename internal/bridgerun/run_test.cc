@@ -166,7 +166,7 @@ TEST_F(Bridges, ChildBridgesAndCamerasAreServedWithOneCode) {
               "ok");
     EXPECT_EQ(devices(Running->Main()), "lamp:A A M, lamp:B B M");
     ASSERT_EQ(Running->Children().size(), 1);
-    EXPECT_EQ(devices(Running->Children()[0]), "fan:F F M");
+    EXPECT_EQ(devices(*Running->Children()[0]), "fan:F F M");
     const auto source = [](const matterbridge::Source& one) {
         return Format("{}/{}/{}/{}", one.Driver, one.Vendor, one.Bridge, one.Acc->AID);
     };
@@ -183,9 +183,9 @@ TEST_F(Bridges, ChildBridgesAndCamerasAreServedWithOneCode) {
         EXPECT_EQ(Log.Count(line), 1) << line;
     }
 
-    EXPECT_EQ(Pair(Running->Children()[0]), "ok");
+    EXPECT_EQ(Pair(*Running->Children()[0]), "ok");
     ASSERT_TRUE(Advertised.Await("Den paired"));
-    EXPECT_EQ(Pair(Running->Cameras().at(1)), "ok");
+    EXPECT_EQ(Pair(*Running->Cameras().at(1)), "ok");
     ASSERT_TRUE(Advertised.Await("Yar paired"));
     EXPECT_EQ(Advertised.Text(),
               "Tar, Den, Doo, Yar\n"
@@ -197,7 +197,7 @@ TEST_F(Bridges, ChildBridgesAndCamerasAreServedWithOneCode) {
     EXPECT_NE(pin.find(": Attic (gone, not paired); Den (fan, paired). "), std::string::npos);
     EXPECT_NE(pin.find(" To pair: Door. "), std::string::npos);
     for (const auto& [wanted, camera] : {std::pair{"door", 0}, {"idYard", 1}}) {
-        const auto payload = Running->Cameras().at(camera).Server().SetupURI();
+        const auto payload = Running->Cameras().at(camera)->Server().SetupURI();
         EXPECT_NE(Command({"pin", "-camera", wanted}).find(payload), std::string::npos);
     }
     EXPECT_EQ(Command({"pin", "-camera", "idyard"}),
@@ -264,6 +264,10 @@ TEST_F(Bridges, ALampsLastValueStandsAtTheNextStart) {
     ASSERT_EQ(Start(R"({"lamp":["B","A"]})"), "ok");
     EXPECT_EQ(lamp(0)->Value(), hap::Value(false));
     EXPECT_EQ(lamp(1)->Value(), hap::Value(true));
+    ASSERT_EQ(Start(R"({"lamp":["throw"],"fan":["F"]})"), "ok");
+    lamp(0)->SetValue(true);  // the fan; this saves the file
+    ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");
+    EXPECT_EQ(lamp(0)->Value(), hap::Value(true)) << "its driver failed to start once";
     Running.reset();
     Folder.Write("bridge/last-values", "{");
     ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok") << "it costs only the values";
@@ -275,7 +279,7 @@ TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
     EXPECT_TRUE(Running->MainFault().ends_with(": address already in use"));
     EXPECT_EQ(devices(Running->Main()), "lamp:A A M");
     EXPECT_EQ(Running->Sources().size(), 1);
-    EXPECT_EQ(Pair(Running->Cameras().at(0)), "ok");
+    EXPECT_EQ(Pair(*Running->Cameras().at(0)), "ok");
     ASSERT_TRUE(Advertised.Await("Yar paired"));
     EXPECT_EQ(Advertised.Text(), "Yar\nYar paired\n");
     Advertised.Take();
@@ -285,6 +289,8 @@ TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
                         other->Local().Port));
     EXPECT_EQ(Start(R"({"lamp":["A"]})"), "ok");
     EXPECT_TRUE(Log.Has("child bridge Den: "));
+    ASSERT_EQ(Running->Children().size(), 1);
+    EXPECT_EQ(devices(*Running->Children()[0]), "lamp:A A M");
     EXPECT_EQ(Advertised.Text(), "Tar\n");
 }
 
@@ -292,15 +298,15 @@ TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
 TEST_F(Bridges, ACameraKeepsItsPortWhileThatIsFree) {
     const char* accounts = R"({"cam":["Yard"]})";
     ASSERT_EQ(Start(accounts), "ok");
-    const uint16_t port = Running->Cameras().at(0).Port;
+    const uint16_t port = Running->Cameras().at(0)->Port;
     Running.reset();
     const auto neighbour = net::TcpListener::Listen({net::Address::Any6(), 0}).value();
     ASSERT_EQ(Start(accounts), "ok");
-    EXPECT_EQ(Running->Cameras().at(0).Port, port);
+    EXPECT_EQ(Running->Cameras().at(0)->Port, port);
     Running.reset();
     const auto taken = net::TcpListener::Listen({net::Address::Any6(), port}).value();
     ASSERT_EQ(Start(accounts), "ok");
-    EXPECT_EQ(Pair(Running->Cameras().at(0)), "ok");
+    EXPECT_EQ(Pair(*Running->Cameras().at(0)), "ok");
 }
 
 TEST_F(Bridges, APortThatIsFreeAgainIsServed) {
