@@ -264,8 +264,10 @@ TEST_F(BridgeTest, ForgetsTheHomesOfAllBridges) {
         }
     }
     for (const auto& at : folders) EXPECT_TRUE(paired(at)) << at;
+    folder.Write("accessories/old/hap.json", "{");
     EXPECT_EQ(kit::Show(ForgetHomes(folder.Path(), clock)), "ok");
     for (const auto& at : folders) EXPECT_FALSE(paired(at)) << at;
+    EXPECT_FALSE(paired(folder / "accessories/old"));
 }
 
 TEST_F(BridgeTest, Advertisement) {

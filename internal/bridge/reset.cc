@@ -15,10 +15,14 @@ Result<void> ForgetHomes(const std::string& folder, Clock& clock) {
         const auto path = files::Join(folder, entry.Name);
         if (entry.What == files::Kind::Folder) TRY(ForgetHomes(path, clock));
         if (entry.What != files::Kind::File || entry.Name != "hap.json") continue;
-        TRY(const auto store, hap::OpenFileStore(path, clock));
+        const auto store = hap::OpenFileStore(path, clock);
+        if (!store) {  // damaged: with a new one the bridge can be paired again
+            TRY(files::Remove(path));
+            continue;
+        }
         std::vector<std::string> controllers;
-        for (const auto& pairing : store->Pairings()) controllers.push_back(pairing.ID);
-        if (!controllers.empty()) TRY(store->RemovePairings(controllers));
+        for (const auto& pairing : (*store)->Pairings()) controllers.push_back(pairing.ID);
+        if (!controllers.empty()) TRY((*store)->RemovePairings(controllers));
     }
     return {};
 }

@@ -60,7 +60,7 @@ void lastValues::Follow(const std::string& bridge, const hap::AccessoryPtr& acce
 void lastValues::Changed() { saver.Save(saveWithin); }
 
 lastValues::values lastValues::current() const {
-    values now;
+    values now = last;  // a driver that has failed to start may start the next time
     const MutexLock lock(mutex);
     for (const auto& [name, one] : followed) {
         const auto value = one->Value();

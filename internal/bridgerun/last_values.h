@@ -29,7 +29,7 @@ private:
 
     const std::string path;
     const Logf logf;
-    values last;   // of the run before
+    values last;   // of the runs before
     values saved;  // the content of the file; only `saver` uses it
 
     mutable Mutex mutex;
