@@ -65,17 +65,17 @@ int64_t stepOf(int64_t percent) { return std::clamp<int64_t>(percent, 0, 100) * 
 
 }  // namespace
 
-Device::Device(Context life, const driver::World& world, Account saved)
-    : life(std::move(life)),
-      logf(world.Logf),
+Device::Device(const driver::Env& env, Account saved)
+    : life(env.Ctx),
+      logf(env.Logf),
       account(std::move(saved)),
       inputs(inputsOf(account)),
-      client(account.Host, world.NewClient(Client::WebOptions())),
-      controlPort(this->life.Time(), "denon: control port", logf),
-      active(this->life.Time(), tv::Active(), driver::Hold::DevicePatience),
-      activeInput(this->life.Time(), tv::ActiveIdentifier(1), driver::Hold::DevicePatience),
-      mute(this->life.Time(), hap::Mute(), driver::Hold::DevicePatience),
-      volume(this->life.Time(), volumeLevel(), driver::Hold::DevicePatience) {}
+      client(account.Host, env.NewClient(Client::WebOptions())),
+      controlPort(life.Time(), "denon: control port", logf),
+      active(life.Time(), tv::Active(), driver::Hold::DevicePatience),
+      activeInput(life.Time(), tv::ActiveIdentifier(1), driver::Hold::DevicePatience),
+      mute(life.Time(), hap::Mute(), driver::Hold::DevicePatience),
+      volume(life.Time(), volumeLevel(), driver::Hold::DevicePatience) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const auto brand = account.BrandOrDenon();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "homekit/hap/builder.h"
+#include "internal/driver/driver.h"
 #include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/hold.h"
 #include "internal/driver/kit/poll.h"
@@ -18,8 +19,7 @@ namespace tarnwel::denon {
 // receiver reports.
 class Device {
 public:
-    // Commands end with `life`.
-    Device(Context life, const driver::World& world, Account saved);
+    Device(const driver::Env& env, Account saved);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
     // Reads the control port, or polls the web server while the port is busy, until the context

@@ -8,17 +8,6 @@
 namespace tarnwel::denon {
 namespace {
 
-Result<driver::Running> start(const driver::Env& env) {
-    TRY(const auto saved, Accounts.In(env.Accounts));
-    driver::Running running;
-    for (const auto& account : saved) {
-        auto& device = running.Devices.Make<Device>(env.Ctx, env, account);
-        TRY(const auto accessory, device.Build(env.IDs));
-        driver::Launch(env, running, "denon", account.Label(), {accessory}, device);
-    }
-    return running;
-}
-
 cards::Account accountRow(const Account& account) {
     return {.Kind = "Denon or Marantz receiver", .Name = account.Label(), .Detail = account.Host};
 }
@@ -45,7 +34,7 @@ driver::Driver Driver() {
         .Brand = "Denon and Marantz",
         .MACs = {"00:05:cd", "00:06:78", "8c:a9:6f"},
         .Run = runCommand,
-        .Start = start,
+        .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },

@@ -7,17 +7,6 @@
 namespace tarnwel::enphase {
 namespace {
 
-Result<driver::Running> start(const driver::Env& env) {
-    TRY(const auto saved, Accounts.In(env.Accounts));
-    driver::Running running;
-    for (const auto& account : saved) {
-        auto& device = running.Devices.Make<Device>(env, account);
-        TRY(const auto accessory, device.Build(env.IDs));
-        driver::Launch(env, running, "enphase", account.Label(), {accessory}, device);
-    }
-    return running;
-}
-
 cards::Account accountRow(const Account& account) {
     return {.Kind = "Enphase gateway",
             .Name = account.Label(),
@@ -42,7 +31,7 @@ driver::Driver Driver() {
         .MACs = {"00:1d:c0"},
         .Services = {"_enphase-envoy._tcp"},
         .Run = runCommand,
-        .Start = start,
+        .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =

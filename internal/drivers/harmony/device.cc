@@ -21,40 +21,16 @@ const hap::Value allOff{std::string(AllOff)};
 
 }  // namespace
 
-Result<std::unique_ptr<Device>> Device::New(const driver::Env& env, const Account& account) {
-    std::unique_ptr<Device> device(new Device(env, account));
-    hap::Builder builder(env.IDs, account.DeviceKey(),
-                         {.Name = account.Label(),
-                          .Manufacturer = "Logitech",
-                          .Model = "Harmony Hub",
-                          .Serial = account.ID,
-                          .Firmware = "1.0.0"});
-    builder.Reserve("info");
-    for (const auto& activity : account.Activities) {
-        const auto& id = activity.ID;
-        if (id.empty() || id == AllOff || device->switches.contains(id)) continue;
-
-        const auto on = device->switches[id] = hap::On();
-        on->OnWrite = [self = device.get(), id](const hap::Value& to, const hap::Session& writer) {
-            return self->write(id, to.TruthOr(), writer);
-        };
-        const auto name = activity.Label.empty() ? "Activity " + id : activity.Label;
-        builder.Add("activity:" + id, hap::service::Switch, {hap::Name(name), on});
-    }
-    TRY(device->accessory, builder.Build());
-    return device;
-}
-
 struct Device::follower final : hap::Watcher {
     explicit follower(Device& device) : device(device) {}
     void Changed() override { device.show(); }
     Device& device;
 };
 
-Device::Device(const driver::Env& env, const Account& account)
+Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
+      account(std::move(saved)),
       client(env, account.Host),
-      saved{.RemoteID = account.ID, .Domain = account.Domain},
       activity(env.Ctx.Time(),
                hap::NewChar("", hap::ValueFormat::String, hap::ReadWriteNotify, allOff), startTime),
       following(std::make_shared<follower>(*this)) {
@@ -62,6 +38,28 @@ Device::Device(const driver::Env& env, const Account& account)
         return activity.Send(id, [&] { return start(*id.Text()); });
     };
     activity.Char->Watch(following);
+}
+
+Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
+    hap::Builder builder(ids, account.DeviceKey(),
+                         {.Name = account.Label(),
+                          .Manufacturer = "Logitech",
+                          .Model = "Harmony Hub",
+                          .Serial = account.ID,
+                          .Firmware = "1.0.0"});
+    builder.Reserve("info");
+    for (const auto& one : account.Activities) {
+        const auto& id = one.ID;
+        if (id.empty() || id == AllOff || switches.contains(id)) continue;
+
+        const auto on = switches[id] = hap::On();
+        on->OnWrite = [this, id](const hap::Value& to, const hap::Session& writer) {
+            return write(id, to.TruthOr(), writer);
+        };
+        const auto name = one.Label.empty() ? "Activity " + id : one.Label;
+        builder.Add("activity:" + id, hap::service::Switch, {hap::Name(name), on});
+    }
+    return builder.Build();
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
@@ -92,8 +90,9 @@ Error Device::serve(const Context& context, const driver::Report& report) {
 // Asks the hub for its identity. A hub that doesn't report one counts as the saved one.
 Result<Hub> Device::identify(const Context& context) const {
     const auto hub = client.Provision(context);
-    if (hub) TRY(driver::CheckIdentity(saved.RemoteID, hub->RemoteID));
-    return saved.RemoteID.empty() || saved.Domain.empty() ? hub : saved;
+    if (hub) TRY(driver::CheckIdentity(account.ID, hub->RemoteID));
+    if (account.ID.empty() || account.Domain.empty()) return hub;
+    return Hub{.RemoteID = account.ID, .Domain = account.Domain};
 }
 
 Result<void> Device::write(const std::string& id, bool on, const hap::Session& writer) {

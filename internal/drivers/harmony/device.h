@@ -20,15 +20,13 @@ namespace tarnwel::harmony {
 // Home's writes wait for the hub's answer on their own threads, one after the other.
 class Device {
 public:
-    static Result<std::unique_ptr<Device>> New(const driver::Env& env, const Account& account);
+    Device(const driver::Env& env, Account account);
 
-    const hap::AccessoryPtr& Accessory() const { return accessory; }
-
+    Result<hap::AccessoryPtr> Build(hap::IDSource& ids);
     // Stays connected to the hub until the context ends, and reports every success and failure.
     void Run(const Context& context, const driver::Report& report);
 
 private:
-    Device(const driver::Env& env, const Account& account);
     Error serve(const Context& context, const driver::Report& report);
     Result<Hub> identify(const Context& context) const;
     Result<void> write(const std::string& id, bool on, const hap::Session& writer);
@@ -39,10 +37,9 @@ private:
     struct follower;
 
     const Context life;  // the bridge's
+    const Account account;
     const Client client;
-    const Hub saved;
 
-    hap::AccessoryPtr accessory;
     std::map<std::string, hap::CharacteristicPtr> switches;  // by activity
     // The current activity's id. It isn't published: the switches follow it.
     driver::Hold activity;

@@ -8,17 +8,6 @@
 namespace tarnwel::harmony {
 namespace {
 
-Result<driver::Running> start(const driver::Env& env) {
-    TRY(const auto saved, Accounts.In(env.Accounts));
-    driver::Running running;
-    for (const auto& account : saved) {
-        TRY(auto made, Device::New(env, account));
-        auto& device = running.Devices.Keep(std::move(made));
-        driver::Launch(env, running, "harmony", account.Label(), {device.Accessory()}, device);
-    }
-    return running;
-}
-
 cards::Account accountRow(const Account& account) {
     return {.Kind = "Harmony Hub", .Name = account.Label(), .Detail = account.Host};
 }
@@ -34,7 +23,7 @@ driver::Driver Driver() {
         .Name = "harmony",
         .Brand = "Logitech Harmony",
         .Run = runCommand,
-        .Start = start,
+        .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },

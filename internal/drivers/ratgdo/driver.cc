@@ -7,17 +7,6 @@
 namespace tarnwel::ratgdo {
 namespace {
 
-Result<driver::Running> start(const driver::Env& env) {
-    TRY(const auto saved, Accounts.In(env.Accounts));
-    driver::Running running;
-    for (const auto& account : saved) {
-        auto& device = running.Devices.Make<Device>(env, account);
-        TRY(const auto accessory, device.Build(env.IDs));
-        driver::Launch(env, running, "ratgdo", account.Label(), {accessory}, device);
-    }
-    return running;
-}
-
 cards::Account accountRow(const Account& account) {
     return {.Kind = "ratgdo garage door", .Name = account.Label(), .Detail = account.Host};
 }
@@ -44,7 +33,7 @@ driver::Driver Driver() {
         .Brand = "ratgdo",
         .Services = {"_esphomelib._tcp"},
         .Run = runCommand,
-        .Start = start,
+        .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
