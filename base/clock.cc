@@ -8,7 +8,6 @@
 #include <thread>
 #include <utility>
 
-#include "base/late_work.h"
 #include "base/thread.h"
 
 namespace tarnwel {
@@ -17,11 +16,7 @@ namespace {
 
 constexpr int64_t second = 1'000'000'000;
 
-thread_local bool withinTimer = false;
-
 }  // namespace
-
-bool WithinTimer() { return withinTimer; }
 
 int64_t UnixSeconds(WallTime time) {
     const int64_t count = time.time_since_epoch().count();
@@ -95,9 +90,7 @@ public:
             entry->running = true;
             entry->runner = std::this_thread::get_id();
             lock.unlock();
-            const bool nested = std::exchange(withinTimer, true);
             entry->function();
-            withinTimer = nested;
             lock.lock();
             entry->running = false;
             finished.notify_all();

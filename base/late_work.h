@@ -49,7 +49,4 @@ private:
     Timer timer;
 };
 
-// Whether the caller runs inside a Timer's function. Work that blocks then belongs in LateWork.
-bool WithinTimer();
-
 }  // namespace tarnwel

@@ -106,27 +106,19 @@ TEST_F(UpdateCommand, TheDailyCheckFollowsTheSavedSetting) {
 }
 
 TEST(UpdateWay, DependsOnTheInstallation) {
-    const update::Site site{
-        {"https://a.test/download", "https://b.test/download"}, {}, "https://a.test/helper/"};
+    const update::Site site{{"https://a.test/download", "https://b.test/download"}, {}};
     const struct {
-        const char* system;
         const char* folder;
         bool watched;
-        const char* want;  // request file, link, command
+        const char* want;  // request file, command
     } cases[] = {
-        {"linux", "/var/lib/tarnwel-server/", true, "/var/lib/tarnwel-server/update-request||"},
-        {"linux", "/var/lib/tarnwel-server", false,
-         "||curl -fsSL https://a.test/download/install.sh | sh"},
-        {"linux", "/home/ann/.tarnwel-server", true,
-         "||curl -fsSL https://a.test/download/install.sh | sh"},
-        {"darwin", "/x", false,
-         "|https://a.test/helper/|curl -fsSL https://a.test/download/install.sh | sh"},
-        {"windows", "/x", false, "|https://a.test/helper/|"},
-        {"freebsd", "/x", false, "|https://a.test/helper/|"},
+        {"/var/lib/tarnwel-server/", true, "/var/lib/tarnwel-server/update-request|"},
+        {"/var/lib/tarnwel-server", false, "|curl -fsSL https://a.test/download/install.sh | sh"},
+        {"/home/ann/.tarnwel-server", true, "|curl -fsSL https://a.test/download/install.sh | sh"},
     };
     for (const auto& c : cases) {
-        const auto way = updateHow(c.system, c.folder, "/bin/server", c.watched, site);
-        EXPECT_EQ(way.Request + "|" + way.Card.Link + "|" + way.Card.Command, c.want) << c.system;
+        const auto way = updateHow(c.folder, c.watched, site);
+        EXPECT_EQ(way.Request + "|" + way.Card.Command, c.want) << c.folder;
         EXPECT_EQ(way.Card.Button, !way.Request.empty());
         EXPECT_EQ(way.Card.Steps.empty(), way.Card.Button);
     }

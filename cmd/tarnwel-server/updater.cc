@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "cmd/tarnwel-server/version.h"
 #include "platform/files/files.h"
-#include "platform/process/self.h"
 
 namespace tarnwel {
 namespace {
@@ -21,41 +20,17 @@ bool checksUpdates(const options& options) {
 
 }  // namespace
 
-updateWay updateHow(std::string_view system, const std::string& stateFolder,
-                    const std::string& program, bool hasWatcher, const update::Site& site) {
-    const auto install = "curl -fsSL " + site.Bases.front() + "/install.sh | sh";
+updateWay updateHow(const std::string& stateFolder, bool hasWatcher, const update::Site& site) {
     updateWay way;
-    auto& card = way.Card;
-    if (system == "linux") {
-        if (hasWatcher && files::Clean(stateFolder) == "/var/lib/tarnwel-server") {
-            card.Button = true;
-            way.Request = files::Join(stateFolder, updateRequest);
-            return way;
-        }
-        card.Steps =
-            "On the computer the helper runs on, paste this into a terminal. It installs the new "
-            "version and restarts the helper, and from then on the Update button here does it for "
-            "you.";
-        card.Command = install;
+    if (hasWatcher && files::Clean(stateFolder) == "/var/lib/tarnwel-server") {
+        way.Card.Button = true;
+        way.Request = files::Join(stateFolder, updateRequest);
         return way;
     }
-    card.Link = site.Page;
-    card.LinkText = "Download it";
-    if (system == "darwin") {
-        card.Steps =
-            "On the Mac the helper runs on, download the new installer and open it, or paste the "
-            "command below into Terminal. Either way the helper keeps its homes and settings.";
-        card.LinkText = "Get the Mac installer";
-        card.Command = install;
-    } else if (system == "windows") {
-        card.Steps =
-            "Download the new version for Windows, stop the Tarnwel Helper task, put the new "
-            "tarnwel-server.exe over the old one at " +
-            program + ", then start the task again.";
-    } else {
-        card.Steps =
-            "Download the new version for this computer and put it in place of the old one.";
-    }
+    way.Card.Steps =
+        "On the computer the helper runs on, paste this into a terminal. It installs the new "
+        "version and restarts the helper, and from then on the Update button here does it for you.";
+    way.Card.Command = "curl -fsSL " + site.Bases.front() + "/install.sh | sh";
     return way;
 }
 
@@ -66,8 +41,7 @@ std::unique_ptr<updater> newUpdater(const options& options, const update::Site& 
         logf("no update checks: {}", client.error());
         return nullptr;
     }
-    auto way = updateHow("linux", options.dir, process::OwnPath().value_or(""),
-                         files::Exists(watcher), site);
+    auto way = updateHow(options.dir, files::Exists(watcher), site);
     const auto isOn = [options] { return checksUpdates(options); };
     return std::make_unique<updater>(*std::move(client), site.Host(), std::move(way), isOn,
                                      std::move(logf));

@@ -23,8 +23,7 @@ struct updateWay {
 
 // The way to update this installation. `hasWatcher` tells whether the system's service manager
 // watches for requests.
-updateWay updateHow(std::string_view system, const std::string& stateFolder,
-                    const std::string& program, bool hasWatcher, const update::Site& site);
+updateWay updateHow(const std::string& stateFolder, bool hasWatcher, const update::Site& site);
 
 // The server's knowledge about updates, for the web page. Any thread may call it.
 class updater {

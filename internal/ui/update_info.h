@@ -18,8 +18,6 @@ struct UpdateInfo {
     // How to update: with a button on the page, or by steps for a person.
     bool Button = false;
     std::string Steps;
-    std::string Link;
-    std::string LinkText;
     std::string Command;
 };
 

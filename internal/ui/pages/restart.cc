@@ -55,12 +55,8 @@ Markup howToUpdate(const UpdateInfo& update) {
 </form></div>)",
             Draw(Button{.Label = "Update to " + update.Latest}));
     }
-    const auto link = Write(
-        R"(<div class="row"><a class="button" href="{}" target="_blank" rel="noopener noreferrer">{}</a></div>)",
-        update.Link, update.LinkText);
-    const auto command = Write(R"(<p class="command"><code>{}</code></p>)", update.Command);
-    return Write("<p>{}</p>{}{}", update.Steps, When(!update.Link.empty(), link),
-                 When(!update.Command.empty(), command));
+    return Write(R"(<p>{}</p><p class="command"><code>{}</code></p>)", update.Steps,
+                 update.Command);
 }
 
 std::string lastLook(const Frame& frame, const UpdateInfo& update) {
