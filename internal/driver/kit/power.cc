@@ -42,6 +42,7 @@ Result<void> Power::write(bool on) {
     MutexLock lock(mutex);
     wish = on;
     wishUntil = now() + startTime;
+    silentSince.reset();  // somebody may just have turned it on
     lock.Unlock();
 
     auto done = carryOut(on);

@@ -34,6 +34,7 @@ TEST(Power, FollowsTheTVAndHomesLastWish) {
         {"a second off is no toggle", "+ off off + -", "1 off 0 0"},
         {"turned on again by hand", "+ off + + + + + + + +", "1 off 0 0 0 0 0 0 1 1"},
         {"turned on by hand before Home's off", "- off + -", "0 off 0 0"},
+        {"the same, and still silent", ". . . . . off . + -", "? ? ? ? 0 0 off 0 0"},
     };
     for (const auto& c : cases) {
         kit::FakeClock clock;
@@ -76,10 +77,10 @@ public:
 
     void step() {
         const int what = pick(4);
-        if (what == 0 && (state == on || state == off)) {
+        if (what == 0 && live() != starting) {
             story += "hand ";
             wish.reset();
-            state = state == on ? off : on;
+            state = state == on ? off : on;  // by its own remote, also while it goes off
         } else if (what == 1) {
             glitchUntil = now() + seconds(pick(7));
         } else if (what > 1) {
