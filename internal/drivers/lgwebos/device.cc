@@ -16,7 +16,6 @@ namespace type = hap::characteristic;
 constexpr Duration pollPeriod = 30s;
 constexpr Duration settleTime = 2s;     // from a change to the next poll
 constexpr Duration writeTimeout = 10s;  // a phone waits no longer
-constexpr Duration changeTime = 10s;    // until the TV reports what was written
 
 struct input {
     std::string id;
@@ -77,9 +76,9 @@ Device::Device(const Context& life, const driver::World& world, Account saved)
       poller(life.Time(), pollPeriod, settleTime),
       power(life, poller, tv::Active(),
             {.Wake = [this] { return turnOn(); }, .TurnOff = [this] { return turnOff(); }}),
-      activeInput(life.Time(), tv::ActiveIdentifier(0), changeTime),
-      mute(life.Time(), hap::Mute(), changeTime),
-      volume(life.Time(), hap::Volume(), changeTime) {}
+      activeInput(life.Time(), tv::ActiveIdentifier(0), driver::Hold::DevicePatience),
+      mute(life.Time(), hap::Mute(), driver::Hold::DevicePatience),
+      volume(life.Time(), hap::Volume(), driver::Hold::DevicePatience) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const auto name = account.NameOr("LG TV");
@@ -95,7 +94,8 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
         television->Linked.push_back(
             builder.Add("input:" + inputAt(number).id, newInputSource(number)));
     }
-    return builder.Build();
+    TRY(accessory, builder.Build());
+    return accessory;
 }
 
 hap::ServicePtr Device::newTelevision(const std::string& name) {
@@ -139,9 +139,9 @@ Result<void> Device::turnOn() {
     return Wake(account.IP, account.MAC);
 }
 
-// Asks the TV only if it was on before, since otherwise a phone would wait for nothing.
+// A TV that was silent isn't told, since a phone would wait for nothing.
 Result<bool> Device::turnOff() {
-    if (!isOn && !isRefused) return false;
+    if (isSilent) return false;
     const auto reply = client.Request(Scope(life, writeTimeout), uri::TurnOff);
     if (reply) return true;
     if (!Is(reply.error(), ErrRefused) && !isRefusal(reply.error())) return false;
@@ -168,6 +168,7 @@ Result<void> Device::relay(std::string_view uri, const Value& payload) {
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
+    accessory->Answered();  // a TV that is off is silent, and there all the same
     poller.Run(context, {}, [&](const Context& polling) -> Result<void> {
         const auto answered = poll(polling);
         if (polling.Ended()) return polling.Cause();
@@ -182,15 +183,11 @@ void Device::Run(const Context& context, const driver::Report& report) {
 Result<bool> Device::poll(const Context& context) {
     const auto on = IsOn(context, client);
     if (context.Ended()) return context.Cause();
-    if (on) {
-        isRefused = false;
-    } else if (isRefusal(on.error())) {
-        isRefused = true;
-        return on.error();
-    }
-    isOn = on.value_or(false);
+    isSilent = !on && !isRefusal(on.error());
+    if (!isSilent) isRefused = !on;
+    if (!on && !isSilent) return on.error();
     power.Answer(on);
-    if (!isOn) return on.has_value();
+    if (!on.value_or(false)) return on.has_value();
 
     showInput(context);
     const auto sound = showSound(context);
@@ -205,7 +202,7 @@ void Device::showInput(const Context& context) {
     activeInput.Ask();
     const auto app = ForegroundApp(context, client).value_or("");
     for (size_t number = 1; number <= inputCount; number++) {
-        if (inputAt(number).app == app) activeInput.Answer(number);
+        if (inputAt(number).app == app) show(activeInput, number);
     }
 }
 
@@ -213,9 +210,15 @@ Result<void> Device::showSound(const Context& context) {
     volume.Ask();
     mute.Ask();
     TRY(const auto sound, ReadSound(context, client));
-    volume.Answer(sound.Volume);
-    mute.Answer(sound.Muted);
+    show(volume, sound.Volume);
+    show(mute, sound.Muted);
     return {};
+}
+
+// The TV may still be at what Home has written, and is then asked again soon.
+void Device::show(driver::Hold& held, const hap::Value& answer) {
+    held.Answer(answer);
+    if (held.Char->Value() != answer) poller.Wake();
 }
 
 void Device::log(const Error& error) {

@@ -35,6 +35,7 @@ private:
     Result<bool> poll(const Context& context);
     void showInput(const Context& context);
     Result<void> showSound(const Context& context);
+    void show(driver::Hold& held, const hap::Value& answer);
     void log(const Error& error);
 
     const Context life;
@@ -43,10 +44,11 @@ private:
     Client client;
     driver::Poller poller;
 
-    std::atomic<bool> isOn = false;  // at the last poll
+    std::atomic<bool> isSilent = false;  // when last asked
     driver::tv::Power power;
     driver::Hold activeInput, mute, volume;
     std::atomic<bool> isRefused = false;  // since the TV last answered
+    hap::AccessoryPtr accessory;
 };
 
 }  // namespace tarnwel::lgwebos

@@ -16,7 +16,6 @@ Result<driver::Running> start(const driver::Env& env) {
         TRY(const auto accessory, device.Build(env.IDs));
         driver::Launch(env, running, "lgwebos", "LG " + account.NameOr(account.IP), {accessory},
                        device);
-        accessory->Answered();  // a TV that is off is silent, and there all the same
     }
     return running;
 }

@@ -219,6 +219,15 @@ TEST_F(LG, Writes) {
     EXPECT_TRUE(tv.Heard.Await("getPowerState"));
 }
 
+TEST_F(LG, OffIsForADarkScreenToo) {
+    fakeTV tv(3000, Security::Plain);
+    tv.Answer("getPowerState", R"("payload":{"state":"Screen Saver"})");
+    start(saved("k2"));
+    EXPECT_EQ(read(power), "0");
+    EXPECT_EQ(write(power, 0), "ok");
+    EXPECT_TRUE(tv.Heard.Await("turnOff"));
+}
+
 TEST_F(LG, APollThatFindsNothingNewUndoesNoWrite) {
     fakeTV tv(3000, Security::Plain);
     start(saved("k2"));
@@ -233,6 +242,25 @@ TEST_F(LG, APollThatFindsNothingNewUndoesNoWrite) {
     };
     EXPECT_EQ(write(volume, 7), "ok");
     EXPECT_EQ(read(volume), "7");
+}
+
+TEST_F(LG, ATVThatTakesSomeSecondsToSwitchShowsNoOldInput) {
+    fakeTV tv(3000, Security::Plain);
+    tv.Answer("getForegroundAppInfo", R"("payload":{"appId":"com.webos.app.hdmi1"})");
+    start(saved("k2"));
+    kit::Events events(accessory());
+    EXPECT_EQ(write(input, 2), "ok");
+    for (const char* const next : {"hdmi2", "hdmi3"}) {
+        tv.Heard.Take();
+        home.Clock.AwaitTimer(2s);
+        home.Clock.Advance(2s);
+        ASSERT_TRUE(tv.Heard.Await("getVolume"));
+        tv.Answer("getForegroundAppInfo",
+                  Format(R"("payload":{{"appId":"com.webos.app.{}"}})", next));
+    }
+    home.Clock.Advance(30s);
+    EXPECT_TRUE(events.Await("18=3"));
+    EXPECT_EQ(events.Take(), "18=2 18=3");
 }
 
 TEST_F(LG, IsOKOnlyAfterAnAnswer) {
