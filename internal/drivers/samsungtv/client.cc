@@ -9,6 +9,7 @@
 #include "platform/json/record.h"
 #include "platform/net/host_port.h"
 #include "platform/net/neighbors.h"
+#include "platform/net/tcp.h"
 #include "platform/tls/connection.h"
 #include "platform/websocket/client.h"
 
@@ -25,6 +26,7 @@ constexpr std::string_view clientName = "Tarnwel Helper";
 constexpr Duration promptTimeout = 30s;
 constexpr Duration pressTimeout = 10s;  // with a token; a phone waits no longer
 constexpr Duration keepTime = 30s;      // for a connection, after the last key
+constexpr Duration maxSilence = 3s;     // then the TV has vanished, and keys would be lost
 constexpr Duration webTimeout = 3s;
 constexpr size_t maxStatusSize = 64 << 10;
 constexpr int wakePackets = 3;
@@ -123,7 +125,8 @@ Remote::~Remote() = default;
 Result<void> Remote::Press(const Context& context, std::string_view key) {
     Credentials news;
     TRY(auto mine, turns.Take(Scope(context, pressTimeout)));
-    auto outcome = press(Scope(context, token.empty() ? promptTimeout : pressTimeout), key, news);
+    const bool mayAsk = key.empty() || token.empty();
+    auto outcome = press(Scope(context, mayAsk ? promptTimeout : pressTimeout), key, news);
     mine.reset();
     if (!news.Token.empty() || !news.Fingerprint.empty()) learned(news);
     return outcome;
@@ -170,6 +173,7 @@ Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
     const auto hostPort = net::JoinHostPort(host, channelPort);
     auto stream = net::ConnectHostPort(context, hostPort);
     if (!stream) return Wrap(unreachable, stream.error());
+    net::LimitSilence(**stream, maxSilence);
     auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin->Trust()});
     if (!secure) return Wrap(unreachable, secure.error());
 

@@ -28,7 +28,7 @@ struct Credentials {
 // Presses keys. A TV that doesn't know our token asks its owner first, and newer TVs ask at every
 // connection. So a connection stays open for half a minute after the last key.
 //
-// Any thread may call it; calls take turns. A call lasts up to 30 s, or 10 s with a token.
+// Any thread may call it; calls take turns. A call lasts up to 30 s, a key with a token 10 s.
 class Remote {
 public:
     // `learned` gets the new credentials from a connection, with no lock held. `load` returns the

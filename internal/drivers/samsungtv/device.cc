@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/identity.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::samsungtv {
 namespace {
@@ -52,11 +53,12 @@ hap::ServicePtr newInputSource() {
 }  // namespace
 
 Device::Device(Context life, const driver::World& world, Account checked,
-               std::vector<std::string> others)
+               std::vector<Account> saved, std::function<std::string(std::string_view)> neighborMAC)
     : life(std::move(life)),
       logf(world.Logf),
       account(std::move(checked)),
-      others(std::move(others)),
+      saved(std::move(saved)),
+      neighborMAC(std::move(neighborMAC)),
       web(world.NewClient(WebOptions())),
       remote(RemoteOf(world, account)),
       poller(this->life.Time(), pollPeriod, settleTime),
@@ -76,7 +78,8 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     television->Primary = true;
     television->Linked.push_back(builder.Add("input", newInputSource()));
     television->Linked.push_back(builder.Add("speaker", newSpeaker()));
-    return builder.Build();
+    TRY(accessory, builder.Build());
+    return accessory;
 }
 
 hap::ServicePtr Device::newTelevision() {
@@ -117,12 +120,15 @@ Result<bool> Device::turnOff() {
     return true;
 }
 
-// After a power cut two TVs may have swapped their addresses.
+// After a power cut two TVs may have swapped their addresses. A TV on a cable still reports the
+// hardware address of its Wi-Fi, and may be saved with both.
 Result<bool> Device::isOn(const Context& context) {
     TRY(const auto status, ReadStatus(context, *web, account.IP));
-    if (std::ranges::count(others, status.MAC) > 0) {
-        return Detailed(driver::ErrStranger, Format("{}, not {}", status.MAC, account.MAC));
-    }
+    const auto found = status.MAC == account.MAC ? "" : neighborMAC(account.IP);
+    const bool isAnother = std::ranges::any_of(saved, [&](const Account& other) {
+        return Trim(other.IP) != account.IP && net::MAC(Trim(other.MAC)) == found;
+    });
+    if (isAnother) TRY(driver::CheckIdentity(account.MAC, found));
     return status.On;
 }
 
@@ -131,17 +137,18 @@ Result<void> Device::press(std::string_view key) {
         logf("samsungtv {}: {}: {}", account.Label(), key, pressed.error());
         return Wrap("samsungtv", pressed.error());
     }
-    Report({});
+    poller.Wake();
     return {};
 }
 
-void Device::Run(const Context& context) {
-    poller.Run(context, {}, [this](const Context& polling) -> Result<void> {
+void Device::Run(const Context& context, const driver::Report& report) {
+    accessory->Answered();  // a TV that is off is silent, and there all the same
+    poller.Run(context, {}, [&](const Context& polling) -> Result<void> {
         const auto on = isOn(polling);
         if (polling.Ended()) return polling.Cause();
         const bool isStranger = !on && Is(on.error(), driver::ErrStranger);
         if (!isStranger) power.Answer(on);
-        if (on || isStranger) Report(on ? Result<void>() : on.error());
+        if (on || isStranger) report(on ? Result<void>() : on.error());
         return {};
     });
 }

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "homekit/hap/builder.h"
+#include "internal/driver/kit/host.h"
 #include "internal/driver/kit/power.h"
 #include "internal/driver/kit/television.h"
 #include "internal/drivers/samsungtv/account.h"
@@ -17,17 +19,14 @@ namespace tarnwel::samsungtv {
 // until its key is sent.
 class Device {
 public:
-    // `checked` has passed Check. `others` are the hardware addresses of all other saved TVs.
-    // Writes end with `life`.
-    Device(Context life, const driver::World& world, Account checked,
-           std::vector<std::string> others);
+    // `checked` has passed Check. `saved` are all saved TVs. Writes end with `life`. `neighborMAC`
+    // gives the hardware address of a host on our links.
+    Device(Context life, const driver::World& world, Account checked, std::vector<Account> saved,
+           std::function<std::string(std::string_view)> neighborMAC = driver::NeighborMAC);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
-    void Run(const Context& context);                     // polls the power state
-
-    // Gets a success for every answer and every sent key. Silence is no failure, since the TV may
-    // be off. Set it before the accessory is published.
-    driver::Report Report;
+    // Silence is no failure, since the TV may be off.
+    void Run(const Context& context, const driver::Report& report);
 
 private:
     hap::ServicePtr newTelevision();
@@ -41,11 +40,13 @@ private:
     const Context life;
     const Logf logf;
     const Account account;
-    const std::vector<std::string> others;
+    const std::vector<Account> saved;
+    const std::function<std::string(std::string_view)> neighborMAC;
     const std::unique_ptr<http::Client> web;
     Remote remote;
     driver::Poller poller;
     driver::tv::Power power;
+    hap::AccessoryPtr accessory;
 };
 
 }  // namespace tarnwel::samsungtv

@@ -1,10 +1,9 @@
 #include "internal/drivers/samsungtv/driver.h"
 
-#include "base/text.h"
+#include "internal/driver/kit/launch.h"
 #include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/samsungtv/account.h"
 #include "internal/drivers/samsungtv/device.h"
-#include "platform/net/neighbors.h"
 
 namespace tarnwel::samsungtv {
 namespace {
@@ -18,18 +17,9 @@ Result<driver::Running> start(const driver::Env& env) {
             env.Logf("samsungtv: skipping {}: {}", entry.Label(), account.error());
             continue;
         }
-        std::vector<std::string> others;
-        for (const auto& other : saved) {
-            const auto mac = net::MAC(Trim(other.MAC));
-            if (!mac.empty() && mac != account->MAC) others.push_back(mac);
-        }
-        auto& device = running.Devices.Make<Device>(env.Ctx, env, *account, std::move(others));
+        auto& device = running.Devices.Make<Device>(env.Ctx, env, *account, saved);
         TRY(const auto accessory, device.Build(env.IDs));
-        running.Accessories.push_back(accessory);
-        auto& health = env.Health.Add("samsungtv", account->Label(), {accessory});
-        accessory->Answered();  // a TV that is off is silent, and there all the same
-        device.Report = health.Reporter();
-        health.Go([&](const Context& context) { device.Run(context); });
+        driver::Launch(env, running, "samsungtv", account->Label(), {accessory}, device);
     }
     return running;
 }

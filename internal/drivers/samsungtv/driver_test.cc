@@ -3,10 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "internal/drivers/samsungtv/client.h"
+#include "internal/drivers/samsungtv/device.h"
 #include "tests/kit/certificate.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"
+#include "tests/kit/octets.h"
 #include "tests/kit/websocket/server.h"
 
 namespace tarnwel::samsungtv {
@@ -20,12 +21,14 @@ const std::string channel = "/api/v2/channels/samsung.remote.control?name=VGFybn
 const std::string statusUrl = "http://127.0.0.1:8001/api/v2/";
 constexpr std::string_view allows = R"({"event":"ms.channel.connect","data":{"token":"t+2"}})";
 
-// Logs the addresses that are called, and the messages.
+// Logs the addresses that are called, and the messages. `ask` runs before each verdict.
 struct fakeTV {
-    explicit fakeTV(std::string_view verdict)
+    explicit fakeTV(
+        std::string_view verdict, const std::function<void()>& ask = [] {})
         : server(8002, kit::WebSocketServer::Security::Tls,
-                 [this, verdict](const Context& context, const auto& target, auto& socket) {
+                 [this, verdict, ask](const Context& context, const auto& target, auto& socket) {
                      heard.Print()(target);
+                     ask();
                      (void)socket.WriteBinary(context,
                                               AsBytes(R"({"event":"ms.channel.timeOut"})"));
                      (void)socket.WriteText(context, "no JSON");
@@ -45,9 +48,10 @@ std::string saved(std::string_view token, std::string_view fingerprint = "") {
 
 class Samsung : public testing::Test {
 protected:
-    std::string submit() const {
+    std::string submit() {
         return kit::CardFlow(home.Card("samsungtv"))
-            .Submit({{"ip", " 127.0.0.1 "}, {"mac", "AA-BB-CC-DD-EE-FF"}});
+            .Submit(Context::Root(home.Clock),
+                    {{"ip", " 127.0.0.1 "}, {"mac", "AA-BB-CC-DD-EE-FF"}});
     }
     std::string write(iid which, int value) const {
         return kit::WriteCharacteristic(*home.Running.Accessories[0], which, value);
@@ -65,7 +69,7 @@ TEST_F(Samsung, SavedFirstAndAskedAfterwards) {
         EXPECT_EQ(submit(), Format("error: {}", ErrNotAllowed.Text));
         EXPECT_EQ(home.AccountsText(), saved("t1"));
     }
-    const fakeTV tv(allows);
+    const fakeTV tv(allows, [&] { home.Clock.Advance(25s); });  // its owner takes some time
     EXPECT_EQ(submit(), "found: [Samsung TV]");
     EXPECT_EQ(home.AccountsText(), saved("t+2", kit::ServerFingerprint));
     EXPECT_EQ(tv.heard.Text(), channel + "&token=t1\n");
@@ -158,13 +162,55 @@ TEST_F(Samsung, TwoOffsAreOneKey) {
 }
 
 TEST_F(Samsung, AnotherSavedTVAtItsAddressIsNotTakenForIt) {
-    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"wifiMac":"AA:BB:CC:DD:EE:00"}})"));
-    home.SetAccounts(R"({"samsungtv":[{"ip":"127.0.0.1","mac":"aa:bb:cc:dd:ee:ff"},)"
-                     R"({"ip":"10.0.0.7","mac":"aa:bb:cc:dd:ee:00"}]})");
+    const std::string mine = "aa:bb:cc:dd:ee:ff";
+    const std::string other = "aa:bb:cc:dd:ee:00";
+    const std::string stranger =
+        Format("another device answers at its address: {}, not {}", other, mine);
+    const struct {
+        const char *name, *otherIP;
+        std::string wifi, neighbor, want;  // the first poll, then a read and a write of its power
+    } cases[] = {
+        {"it has got the other's address", "10.0.0.7", "AA:BB:CC:DD:EE:00", other,
+         stranger + " -70402 -70402"},
+        {"the other is its Wi-Fi, at an older address", "10.0.0.7", other, mine, "ok 0 ok"},
+        {"the other is its cable, at an older address", "10.0.0.7", mine, other, "ok 0 ok"},
+        {"the other is its cable, at the same address", "127.0.0.1", "", other, "ok 0 ok"},
+        {"behind a router", "10.0.0.7", other, "", "ok 0 ok"},
+    };
+    for (const auto& c : cases) {
+        home.Web.Answer(statusUrl,
+                        kit::Reply(Format(
+                            R"({{"device":{{"PowerState":"standby","wifiMac":"{}"}}}})", c.wifi)));
+        const auto life = Context::Root(home.Clock);
+        const Account account{.IP = "127.0.0.1", .MAC = mine};
+        Device device(life, home.World, account, {account, {.IP = c.otherIP, .MAC = other}},
+                      [&](std::string_view) { return c.neighbor; });
+        const auto accessory = device.Build(home.IDs).value();
+        std::string polled;
+        Scope running(life);
+        device.Run(running, [&](const Result<void>& outcome) {
+            polled = kit::Show(outcome);
+            running.Cancel();
+        });
+        EXPECT_EQ(Format("{} {} {}", polled, kit::ReadCharacteristic(*accessory, power),
+                         kit::WriteCharacteristic(*accessory, power, 0)),
+                  c.want)
+            << c.name;
+    }
+}
+
+TEST_F(Samsung, ATVThatIsOffIsThereAlsoAfterACrash) {
+    home.Web.Handle(statusUrl, [](const auto&, const auto&) -> Result<http::Response> {
+        throw std::runtime_error("out of memory");
+    });
+    home.SetAccounts(saved("t1"));
     ASSERT_EQ(home.Start(), "ok");
-    EXPECT_TRUE(kit::Eventually([&] { return home.Health->List()[0].Fails == 1; }));
-    EXPECT_EQ(write(power, 0), "-70402");
-    EXPECT_EQ(kit::ReadCharacteristic(*home.Running.Accessories[0], power), "-70402");
+    const auto& accessory = *home.Running.Accessories[0];
+    ASSERT_TRUE(kit::Eventually([&] { return !accessory.Reachable(); }));
+    home.Web.Answer(statusUrl, ErrTimeout);
+    home.Clock.AwaitTimer(10s);
+    home.Clock.Advance(10s);
+    EXPECT_TRUE(kit::Eventually([&] { return accessory.Reachable(); }));
 }
 
 TEST_F(Samsung, TheTokenGoesToNoOtherCertificate) {
