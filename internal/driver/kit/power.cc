@@ -1,7 +1,8 @@
 #include "internal/driver/kit/power.h"
 
-#include <memory>
 #include <utility>
+
+#include "homekit/hap/makers.h"
 
 namespace tarnwel::driver::tv {
 namespace {
@@ -11,24 +12,17 @@ constexpr Duration offTime = std::chrono::seconds(20);
 constexpr Duration minSilence = std::chrono::seconds(10);  // of a TV that is off
 constexpr Duration turnTimeout = std::chrono::seconds(10);
 
-// The same characteristic, but without a value until one is known.
-hap::CharacteristicPtr withoutValue(const hap::CharacteristicPtr& made) {
-    auto bare =
-        std::make_shared<hap::Characteristic>(made->Type, made->Format, made->Perms, hap::Value());
-    bare->Min = made->Min;
-    bare->Max = made->Max;
-    bare->Step = made->Step;
-    bare->ValidValues = made->ValidValues;
-    return bare;
-}
-
 }  // namespace
 
-Power::Power(Context life, Poller& poller, const hap::CharacteristicPtr& active, Actions actions)
-    : Char(withoutValue(active)),
+Power::Power(Context life, Poller& poller, std::vector<int64_t> validValues, Actions actions)
+    : Char(hap::NewChar(hap::characteristic::Active, hap::ValueFormat::Uint8, hap::ReadWriteNotify,
+                        hap::Value())),
       life(std::move(life)),
       poller(poller),
       actions(std::move(actions)) {
+    Char->Min = 0;
+    Char->Max = Char->Step = 1;
+    Char->ValidValues = std::move(validValues);
     Char->OnWrite = [this](const hap::Value& on) { return write(on.WholeOr() == 1); };
     Char->OnRead = [this]() -> Result<hap::Value> {
         auto value = Char->Value();

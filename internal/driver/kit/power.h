@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <vector>
 
 #include "base/turns.h"
 #include "homekit/hap/accessory.h"
@@ -26,8 +27,9 @@ public:
         std::function<Result<bool>()> TurnOff;  // false if the TV doesn't answer
     };
 
-    // Writes end with `life`. `poller` is the TV's, and must outlive this.
-    Power(Context life, Poller& poller, const hap::CharacteristicPtr& active, Actions actions);
+    // Writes end with `life`. `poller` is the TV's, and must outlive this. `validValues` are those
+    // that `Char` lists.
+    Power(Context life, Poller& poller, std::vector<int64_t> validValues, Actions actions);
 
     // The result of a poll. A failure counts as silence.
     void Answer(const Result<bool>& on);

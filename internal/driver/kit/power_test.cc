@@ -6,7 +6,6 @@
 
 #include "base/join.h"
 #include "base/text.h"
-#include "internal/driver/kit/television.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
 
@@ -41,7 +40,7 @@ TEST(Power, FollowsTheTVAndHomesLastWish) {
         Poller poller(clock, 30s);
         std::vector<std::string> seen;
         bool isOn = false;
-        Power power(Context::Root(clock), poller, Active(),
+        Power power(Context::Root(clock), poller, {},
                     {.Wake = [&]() -> Result<void> {
                          seen.emplace_back("wake");
                          return {};
@@ -139,7 +138,7 @@ private:
     Poller poller{clock, 30s};
     Power power{Context::Root(clock),
                 poller,
-                Active(),
+                {},
                 {.Wake = [this] { return wake(); }, .TurnOff = [this] { return turnOff(); }}};
     hap::Accessory tv;
     phase state = off;

@@ -74,7 +74,7 @@ Device::Device(const Context& life, const driver::World& world, Account saved)
                  }
              }),
       poller(life.Time(), pollPeriod, settleTime),
-      power(life, poller, tv::Active(),
+      power(life, poller, {},
             {.Wake = [this] { return turnOn(); }, .TurnOff = [this] { return turnOff(); }}),
       activeInput(life.Time(), tv::ActiveIdentifier(0), driver::Hold::DevicePatience),
       mute(life.Time(), hap::Mute(), driver::Hold::DevicePatience),

@@ -62,7 +62,7 @@ Device::Device(Context life, const driver::World& world, Account checked,
       web(world.NewClient(WebOptions())),
       remote(RemoteOf(world, account)),
       poller(this->life.Time(), pollPeriod, settleTime),
-      power(this->life, poller, hap::Active(),
+      power(this->life, poller, {0, 1},
             {.Wake = [this] { return wake(); }, .TurnOff = [this] { return turnOff(); }}) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
