@@ -18,6 +18,7 @@ struct Account {
     std::string NameOr(const std::string& otherwise) const {
         return Name.empty() ? otherwise : Name;
     }
+    std::string Label() const { return "LG " + NameOr(IP); }
 };
 
 void Describe(json::Fields& fields, Account& account);

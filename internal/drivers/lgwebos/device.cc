@@ -63,12 +63,12 @@ hap::ServicePtr newInputSource(size_t number) {
 
 }  // namespace
 
-Device::Device(const Context& life, const driver::World& world, Account saved)
-    : life(life),
-      logf(world.Logf),
+Device::Device(const driver::Env& env, Account saved)
+    : life(env.Ctx),
+      logf(env.Logf),
       account(std::move(saved)),
       client(account.IP, account.Credentials,
-             [this, world](const Credentials& news) {
+             [this, world = driver::World(env)](const Credentials& news) {
                  if (const auto kept = SaveCredentials(world, account.ID, news); !kept) {
                      log(kept.error());
                  }

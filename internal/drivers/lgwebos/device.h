@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "homekit/hap/builder.h"
+#include "internal/driver/driver.h"
 #include "internal/driver/kit/power.h"
 #include "internal/driver/kit/television.h"
 #include "internal/drivers/lgwebos/account.h"
@@ -16,8 +17,7 @@ namespace tarnwel::lgwebos {
 // which is neither a success nor a failure.
 class Device {
 public:
-    // Writes end with `life`. New credentials are saved in `world`.
-    Device(const Context& life, const driver::World& world, Account saved);
+    Device(const driver::Env& env, Account saved);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
     void Run(const Context& context, const driver::Report& report);

@@ -8,18 +8,6 @@
 namespace tarnwel::lgwebos {
 namespace {
 
-Result<driver::Running> start(const driver::Env& env) {
-    TRY(const auto saved, Accounts.In(env.Accounts));
-    driver::Running running;
-    for (const auto& account : saved) {
-        auto& device = running.Devices.Make<Device>(env.Ctx, env, account);
-        TRY(const auto accessory, device.Build(env.IDs));
-        driver::Launch(env, running, "lgwebos", "LG " + account.NameOr(account.IP), {accessory},
-                       device);
-    }
-    return running;
-}
-
 cards::Account accountRow(const Account& account) {
     return {.Kind = "LG TV", .Name = account.NameOr(account.ID), .Detail = account.IP};
 }
@@ -35,7 +23,7 @@ driver::Driver Driver() {
         .Name = "lgwebos",
         .Brand = "LG",
         .Run = runCommand,
-        .Start = start,
+        .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
