@@ -261,8 +261,15 @@ TEST_F(Arming, IsNotRepeatedIfTheHubHasCarriedItOut) {
     EXPECT_FALSE(arms(at.Command(19, 3)));
 }
 
-TEST_F(Arming, IsRefusedAndLoggedIfTheHubStaysSilent) {
+TEST_F(Arming, IsDoneWhenTheHubReportsTheMode) {
+    at.Tell(R"("mode":"all")");
+    writing.Join();
+    EXPECT_EQ(at.written, "ok");
+}
+
+TEST_F(Arming, IsRefusedAndLoggedIfTheHubDoesNotAnswer) {
     at.clock.AwaitTimer(10s);
+    at.Tell(R"("batteryLevel":90)");
     at.clock.Advance(10s);
     writing.Join();
     EXPECT_EQ(at.written, "-70402");
@@ -306,6 +313,21 @@ TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
     at.hub.HangUp();
     EXPECT_TRUE(at.Becomes("unreachable 18=0 19=0 20=0 21=1"));
     EXPECT_EQ(at.Write(18, 1), "-70402");
+}
+
+TEST(HubDevices, AreAwayAfterARestartOfTheLoginUntilTheirHubAnswers) {
+    rig at({"lock"});
+    at.Connect();
+    at.List(R"("locked":"locked")");
+    ASSERT_EQ(at.Accessory().Presence(), hap::Presence::There);
+    at.runner.reset();
+    EXPECT_EQ(at.Accessory().Presence(), hap::Presence::There) << "as at the program's stop";
+    at.Start();
+    at.hub.Accept();
+    at.hub.Next();
+    EXPECT_EQ(at.Accessory().Presence(), hap::Presence::Away);
+    at.List(R"("locked":"locked")");
+    EXPECT_EQ(at.Accessory().Presence(), hap::Presence::There);
 }
 
 // The cloud's socket opens even if the devices' hub has no power or only another hub answers. A hub

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "base/text.h"
@@ -28,6 +29,12 @@ constexpr auto maxSilence = 130s;  // two pings, plus time for the second answer
 
 constexpr auto setMessage = "DeviceInfoSet";
 
+// What commands change.
+auto controlled(const LocDevice& device) {
+    return std::tie(device.Mode, device.On, device.Level, device.Locked, device.ValveState,
+                    device.SetPoint);
+}
+
 }  // namespace
 
 struct Location::socket {
@@ -41,6 +48,7 @@ Location::Location(Client& client, std::string id, std::function<void()> changed
     : client(client), id(std::move(id)), changed(std::move(changed)) {}
 
 void Location::Run(const Context& context, const Logf& logf, const driver::Report& report) {
+    if (!Devices().empty()) changed();  // they were connected during an earlier run
     driver::FailureLog failures(context.Time(), "ring location " + id, logf);
     const auto failed = [&](const Error& why, Duration) {
         failures.Failed(why);
@@ -205,7 +213,7 @@ Result<void> Location::SetMode(const Context& context, std::string_view mode) {
     return Error("ring: no security panel");
 }
 
-// The hub answers with the number of the message, with the changed document, or with both.
+// The hub answers with the number of the message, with the changed state, or with both.
 Result<void> Location::set(const Context& context, const std::string& zid, std::string_view what,
                            const Value& value) {
     const auto device = Device(zid);
@@ -226,7 +234,8 @@ Result<void> Location::set(const Context& context, const std::string& zid, std::
                               {"body", Value::List({change})}}));
     lock.Lock();
     const auto isAnswered = [&]() REQUIRES(mutex) {
-        return !to->unanswered.contains(sequence) || (open == to && documents.Find(zid) != device);
+        return !to->unanswered.contains(sequence) ||
+               (open == to && controlled(*documents.Find(zid)) != controlled(*device));
     };
     heard.Wait(context, mutex, [&]() REQUIRES(mutex) { return open != to || isAnswered(); });
     const bool answered = isAnswered();

@@ -23,8 +23,9 @@ inline constexpr ErrorKind ErrNotConnected{"ring: location not connected"};
 // socket.
 class Location {
 public:
-    // `changed` is called with no lock held, on the thread in Run or Session, when documents arrive
-    // and when one of Run's sessions ends. `client` must outlive the location.
+    // `changed` is called with no lock held, on the thread in Run or Session: when documents
+    // arrive, when one of Run's sessions ends, and when Run is called again. `client` must outlive
+    // the location.
     Location(Client& client, std::string id, std::function<void()> changed);
 
     // Runs one session after another, with back-off, until the context ends. The optional `report`
