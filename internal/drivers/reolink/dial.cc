@@ -110,9 +110,11 @@ Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {
     enum class telling : uint8_t { Unknown, Yes, Never };
     const auto tells = std::make_shared<std::atomic<telling>>(telling::Unknown);
     return [=](const Context& context) -> Result<std::unique_ptr<protocol::Conn>> {
-        TRY(auto conn, dial(context));
-        if (*tells == telling::Never) return conn;
-        const auto version = protocol::ReadVersion(context, *conn);
+        auto conn = dial(context);
+        // After an outage, another camera may have its address.
+        if (!conn && *tells == telling::Never) *tells = telling::Unknown;
+        if (!conn || *tells == telling::Never) return conn;
+        const auto version = protocol::ReadVersion(context, **conn);
         if (version) {
             *tells = telling::Yes;
         } else if (*tells == telling::Unknown && Is(version.error(), ErrTimeout) &&
@@ -121,7 +123,7 @@ Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {
         }
         if (!version || version->Serial == camera.Serial) return conn;
         if (Kept(world, {.Serial = version->Serial}).Serial.empty()) return conn;
-        conn->Logout(context);
+        (*conn)->Logout(context);
         return Detailed(driver::ErrStranger, Format("{}, not {}", version->Serial, camera.Serial));
     };
 }

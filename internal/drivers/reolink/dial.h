@@ -21,7 +21,8 @@ using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;
 Dialer NetDialer(const Account& camera, std::function<void(const net::Address&)> moved = {});
 
 // The same, but fails with driver::ErrStranger if another saved camera answers: after a power cut,
-// two cameras may have swapped addresses. A camera that never tells its serial number is asked once.
+// two cameras may have swapped addresses. A camera that doesn't tell its serial number is asked
+// again only after an outage.
 Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial);
 
 // Runs the request on its own connection, and always logs out afterwards.

@@ -86,8 +86,9 @@ TEST(ReolinkDriver, TwoCamerasWithSwappedAddressesAreNotConfused) {
     }
 }
 
-TEST(ReolinkDriver, ACameraThatNeverTellsItsSerialNumberIsAskedOnce) {
+TEST(ReolinkDriver, ACameraThatNeverTellsItsSerialNumberIsAskedOnceAfterEachOutage) {
     kit::DriverHome home(Driver());
+    home.SetAccounts(R"({"reolink":[{"serial":"8"}]})");
     SimulatedCamera camera;
     camera.Answer(protocol::command::Version, "", 0);
     const auto dial = OnlyTo({.Serial = "7"}, home.World, camera.Dial());
@@ -95,8 +96,15 @@ TEST(ReolinkDriver, ACameraThatNeverTellsItsSerialNumberIsAskedOnce) {
         EXPECT_TRUE(camera.Heard.Await("80"));
         home.Clock.Advance(10s);
     });
-    for (int i = 0; i < 2; i++) EXPECT_TRUE(dial(Context::Root(home.Clock)));
+    const auto context = Context::Root(home.Clock);
+    for (int i = 0; i < 2; i++) EXPECT_TRUE(dial(context));
     EXPECT_EQ(camera.Take(), "dial, 80, dial");
+
+    camera.SetUnreachable(true);
+    EXPECT_FALSE(dial(context));
+    camera.SetUnreachable(false);
+    camera.Answer(protocol::command::Version, "<serialNumber>8</serialNumber>");
+    EXPECT_FALSE(dial(context)) << "another camera has its address now";
 }
 
 TEST(ReolinkDriver, ACameraThatCannotStartDoesNotAffectTheOthers) {

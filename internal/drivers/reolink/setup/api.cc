@@ -204,13 +204,12 @@ Result<Value> API::post(const Context& context, std::string_view command, Value 
                                             token.empty() ? "null" : PercentEncode(token)),
                               .Headers = {{"Content-Type", "application/json"}},
                               .Body = json::Encode(Value::List({request}))});
+    // The causes' texts may contain the token.
     if (!response) {
-        const auto text = failureOf(command, "couldn't reach the camera");
-        return Is(response.error(), tls::ErrCertificate) ? Error(text, tls::ErrCertificate)
-                                                         : Error(text);
+        return Error(failureOf(command, "couldn't reach the camera"), response.error());
     }
     const auto body = readBody(limited, *response->Body);
-    if (!body) return Error(failureOf(command, "couldn't read the camera's answer"));
+    if (!body) return Error(failureOf(command, "couldn't read the camera's answer"), body.error());
     if (const int status = response->Head.Status; status / 100 != 2) {
         return Error(failureOf(command, Format("HTTP {}", status)));
     }

@@ -58,6 +58,11 @@ void openPorts(const Context& context, protocol::Conn& conn) {
     }
 }
 
+// Whether the address has a web server that we can't use now. It may be another device's, or slow.
+bool hasWebServer(const Error& why) {
+    return Is(why, tls::ErrCertificate) || (Is(why, ErrTimeout) && !Is(why, http::ErrNotSent));
+}
+
 // Stores the scheme that worked in `camera`.
 Result<API> signInToWeb(const Context& context, http::Client& client, std::string_view password,
                         Camera& camera) {
@@ -73,7 +78,7 @@ Result<API> signInToWeb(const Context& context, http::Client& client, std::strin
             }
             // Another device may have taken the camera's place. It must not get the passwords over
             // plain HTTP.
-            if (Is(last.error(), tls::ErrCertificate)) break;
+            if (hasWebServer(last.error())) break;
         }
         const auto& why = last.error();
         if (Is(why, protocol::ErrPassword) || Is(why, tls::ErrCertificate) ||
@@ -206,9 +211,7 @@ Result<Camera> Run(const Context& context, const net::Address& address, std::str
         return finished;
     }
     const auto& why = api.error();
-    if (context.Ended() || Is(why, protocol::ErrPassword) || Is(why, tls::ErrCertificate)) {
-        return why;
-    }
+    if (context.Ended() || Is(why, protocol::ErrPassword) || hasWebServer(why)) return why;
     // Some firmware has no web API.
     TRY(auto again, SignIn(context, {address}, {in.Password}, network));
     TRY(finishOverOwnProtocol(context, {address}, std::move(again), password, network));

@@ -17,6 +17,7 @@ namespace status = protocol::status;
 
 const net::Address address = *net::Address::Parse("192.168.1.9");
 const std::string uid = "95270000ABCDEFGH";
+const std::string httpsLogin = "https://192.168.1.9/api.cgi?cmd=Login";
 constexpr std::string_view password = FakeCamera::Password;
 constexpr std::string_view hashOfPassword = "D3E0CD3B9DEDFB7DC6592B5F781EA0C";
 
@@ -120,7 +121,6 @@ TEST(Run, GivesANewCameraItsPasswordAndWiFi) {
 }
 
 TEST(Run, ContinuesAFailedRun) {
-    const std::string httpsLogin = "https://192.168.1.9/api.cgi?cmd=Login";
     const struct {
         std::function<void(world&)> prepare;
         const char* want;
@@ -128,7 +128,7 @@ TEST(Run, ContinuesAFailedRun) {
     } cases[] = {
         {[](world& w) { w.answer("GetLocalLink", R"({"LocalLink":{"activeLink":"WiFi"}})"); },
          "Yard E1  over https", "Login GetDevInfo GetLocalLink Logout"},
-        {[&](world& w) { w.web.Answer(httpsLogin, tls::ErrCertificate); },
+        {[](world& w) { w.web.Answer(httpsLogin, tls::ErrCertificate); },
          "reolink: the camera's web API: reolink: Login: couldn't reach the camera", "Login"},
         {[](world& w) { w.answer("Login", "null", 1); },
          "reolink: the camera's web API: reolink: the camera refused the password", "Login"},
@@ -168,17 +168,25 @@ TEST(Run, TriesTheWebPortsEightTimesAndPlainHTTPOnlyInTheLastTwo) {
          "Login Login Login Login Login Login Login Login Login Login", 7},
         {[](world& w) { w.answer("Login", "{}"); }, "Door E1  over ",
          "Login Login Login Login Login Login Login Login Login Login", 7, true},
-        {[](world& w) { w.web.Answer("https://192.168.1.9/api.cgi?cmd=Login", ErrTimeout); },
+        {[](world& w) { w.web.Answer(httpsLogin, Error("refused")); },
          "Yard E1 ec:71 over http, Wi-Fi set",
          "Login Login Login Login Login Login Login Login GetDevInfo GetLocalLink SetWifi Logout",
          6},
+        {[](world& w) { w.web.Answer(httpsLogin, Error("", ErrTimeout, http::ErrNotSent)); },
+         "Yard E1 ec:71 over http, Wi-Fi set",
+         "Login Login Login Login Login Login Login Login GetDevInfo GetLocalLink SetWifi Logout",
+         6},
+        // A slow one.
+        {[](world& w) { w.web.Answer(httpsLogin, ErrTimeout); },
+         "reolink: the camera's web API: reolink: Login: couldn't reach the camera",
+         "Login Login Login Login Login Login Login Login", 7},
     };
     for (const auto& c : cases) {
         world w({c.isNew ? status::Ok : status::Unauthorized, status::Ok, status::Ok});
         c.prepare(w);
         const Thread time("time", [&] {
             for (size_t pass = 1; pass <= c.pauses; pass++) {
-                ASSERT_TRUE(w.web.AwaitRequests(pass <= 6 ? pass : 2 * pass - 6));
+                ASSERT_TRUE(w.web.AwaitRequests(pass));
                 w.clock.AwaitTimer(2s);
                 w.clock.Advance(2s);
             }
