@@ -105,14 +105,14 @@ void dateRanges::renew(int n, change& after) {
 void dateRanges::judge(int n, const Moment& now, change& after) {
     const auto range = recordOf(shared.state.Dates, n);
     if (isSet(range) && now.Wall < EarliestPresent) return;
-    if (of(lastAnswers, n).Stands(now.Wall >= range.Since.value_or(now.Wall), now.Mono)) return;
+    const bool isBehind = range.Since > now.Wall;
+    if (of(lastAnswers, n).Stands(!isBehind, now.Mono)) return;
     const auto today = shared.config.Location.At(now.Wall);
     const bool is = contains(range, today.Month * 100 + today.Day);
-    if (is == range.InRange && range.Since.has_value() == isSet(range)) return;
+    if (is == range.InRange && range.Since.has_value() == isSet(range) && !isBehind) return;
     auto& next = shared.state.Dates[n];
     next.InRange = is;
     next.Since = isSet(range) ? std::optional(now.Wall) : std::nullopt;
-    if (is == range.InRange) return;
     after.Save();
     after.Show([this, n]() REQUIRES(shared.mutex) { return shared.state.Dates[n].InRange; },
                [contact = of(contacts, n)](bool closed) { contact->Set(closed); });

@@ -28,6 +28,7 @@ TEST(DateRanges, Contain) {
 TEST(DateRanges, FollowTheDayInTheHomesZone) {
     Trial home({.Dates = 1}, {.Dates = {{1, {1224, 1226}}}},
                [](Config& config) { config.Location = *zone::Zone::Load("Europe/Berlin"); });
+    home.Happened();
     EXPECT_FALSE(home.IsClosed(301));
     home.Clock.SetWall(WallTime(std::chrono::sys_days(std::chrono::December / 23 / 2026)) + 23h -
                        1s);
@@ -83,6 +84,17 @@ TEST(DateRanges, StayAsTheyWereWhileTheClockIsBehind) {
     EXPECT_TRUE(home.IsClosed(301));
     home.Advance(2s);
     EXPECT_FALSE(home.IsClosed(301));
+}
+
+TEST(DateRanges, ATimeInTheFutureCountsOnlyOnce) {
+    kit::FakeClock clock;
+    const State wrong{.Dates = {{1, {1201, 1231, false, clock.Now().Wall + 24h * 365}}}};
+    Trial first({.Dates = 1}, wrong);
+    first.Advance(24h + 1s);
+    Trial next({.Dates = 1}, json::Decode<State>(first.Saved).value_or(wrong), {},
+               WallTime(std::chrono::sys_days(std::chrono::December / 1 / 2026)));
+    next.Advance(1s);
+    EXPECT_TRUE(next.IsClosed(301));
 }
 
 TEST(DateRanges, Settings) {
