@@ -125,7 +125,11 @@ Result<void> Device::write(int zone, bool start, int64_t seconds) {
         logf("rainbird: zone {} not started: watering is off at the controller", zone);
         return hap::Fail(hap::Status::Busy);
     }
-    if (!start) controller.Unqueue(zone);  // before another stop can make room for it
+    if (!start) {
+        controller.Unqueue(zone);  // before another stop can make room for it
+        // If the program is killed now, the zone must not water after all.
+        if (!saveQueue()) queueSaver.Save();
+    }
     const MutexLock lock(mutex);
     const wish wanted{zone, start, seconds, ++writes, clock.Now().Mono + maxStanding};
     standing[zone] = wanted;
@@ -190,6 +194,7 @@ void Device::dropStanding(const Snapshot& snapshot) {
 // A queued zone's setting holds when Home asked for it, in seconds, and for how many minutes. So the
 // queue outlives a restart.
 Result<void> Device::saveQueue() {
+    const MutexLock lock(saving);
     std::map<int, int64_t> queued;
     for (const auto& run : controller.Queued()) {
         queued[run.Zone] = UnixSeconds(run.AskedAt) * minutesLimit + run.Minutes;

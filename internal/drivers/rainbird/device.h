@@ -69,6 +69,7 @@ private:
     // One queue for all zones, so that they water in Home's order. Each zone's last wish counts.
     std::deque<wish> unsent GUARDED_BY(mutex);
 
+    Mutex saving;  // held while the queue is saved, so that the newest is the last
     Saver queueSaver;
     Timer standingEnd;
     Timer refusal;  // shows the true state again, when Home has processed the answer to its write

@@ -354,6 +354,27 @@ TEST_F(RainBird, ItsQueueOutlivesARestart) {
     EXPECT_EQ(read(34) + read(50), "00") << "zone 1 would water half a day late";
 }
 
+// The program may be killed before the controller has had its turn.
+TEST_F(RainBird, AStoppedZoneIsOutOfTheSavedQueueAtOnce) {
+    fake.Answer("044B", "844B00");
+    fake.Water(2);
+    start();
+    const auto saved = [&] {
+        return home.IDs.Setting("rainbird:0123456789ABCDEF:zone:3:queued", 0) != 0;
+    };
+    EXPECT_EQ(write(50, 1), "ok");
+    ASSERT_TRUE(kit::Eventually(saved));
+    Scope silence(Context::Root(home.Clock));
+    home.Web.Handle("http://10.0.0.7", [&](const Context& context, const auto& request) {
+        (void)Signal().Wait(silence);
+        return answer(context, request.Body);
+    });
+    EXPECT_EQ(write(50, 0), "ok");
+    EXPECT_FALSE(saved());
+    silence.Cancel();
+    home.Stop();
+}
+
 TEST_F(RainBird, AnAcceptedWriteIsStillSentWhenTheProgramStops) {
     fake.Water(1);
     start();
