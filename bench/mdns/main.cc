@@ -5,7 +5,7 @@
 #include "base/thread.h"
 #include "base/wait.h"
 #include "platform/mdns/group.h"
-#include "platform/mdns/service.h"
+#include "platform/mdns/message.h"
 #include "platform/net/interfaces.h"
 
 using namespace tarnwel;
@@ -31,7 +31,7 @@ int main(int count, char** arguments) {
             if (mdns::Response::Parse(ByteView(buffer).first(datagram->Length))) answers++;
         }
     });
-    const auto question = mdns::BrowseQuery(0, {{mdns::CommissionableType, mdns::TypePTR}});
+    const auto question = mdns::BrowseQuery(0, {{{"_matterc", "_udp", "local"}, mdns::TypePTR}});
     const auto start = clock.Now().Mono;
     for (int i = 1; i <= questions; i++) {
         const auto next = start + i * std::chrono::milliseconds(5);

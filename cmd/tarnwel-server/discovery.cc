@@ -7,6 +7,7 @@
 #include "cmd/tarnwel-server/subcommand.h"
 #include "internal/discover/classify.h"
 #include "internal/setupcode/setupcode.h"
+#include "matter/advertise/advertise.h"
 #include "matter/cert/chain.h"
 #include "platform/files/files.h"
 #include "platform/jsonfile/jsonfile.h"
@@ -22,8 +23,7 @@ void addFabric(const device::FabricState& fabric, discover::Ours& ours) {
     if (!root || !own) return;
     const auto id = cert::CompressedFabricID(root->PublicKey, own->FabricID().value_or(0));
     ours.Fabrics.push_back(id);
-    ours.MatterNodes.push_back(
-        mdns::Operational{id, own->NodeID().value_or(0)}.InstanceName().Labels.front());
+    ours.MatterNodes.push_back(advertise::Operational{id, own->NodeID().value_or(0)}.Instance());
 }
 
 struct serverIdentity {

@@ -55,7 +55,8 @@ Result<undo> homeServer::runBridge() {
                      .Verbose = options.verbose},
         .Version = std::string(programVersion),
         .Port = static_cast<uint16_t>(settings.BridgePort),
-        .Advertise = [this](auto records) { return responder->SetServices(std::move(records)); },
+        .Advertise =
+            [this](auto services) { return responder->Set("HomeKit", std::move(services)); },
         .Failed = [this](const Error& error) { running.Cancel(error); },
         .DirArg = dirArgument(options.dir),
     };

@@ -30,25 +30,9 @@ Result<undo> homeServer::checkMulticast() {
 }
 
 Result<undo> homeServer::makeResponder() {
-    TRY(const auto maker, attest::BuiltIn());
-    const auto random = crypto::SystemRandom().Octets(8);
-    mdns::ResponderConfig config;
-    auto& advertised = config.Node;
-    advertised.Instance = mdns::RandomInstance(random);
-    advertised.Host = macID(interface);
-    if (advertised.Host.empty()) advertised.Host = mdns::HostFromMAC(ByteView(random).first(6));
-    advertised.Port = static_cast<uint16_t>(options.port);
-    advertised.Discriminator = setup.Discriminator;
-    advertised.CommissioningMode = 1;
-    advertised.VendorID = maker.VendorID;
-    advertised.ProductID = maker.ProductID;
-    advertised.DeviceType = aggregator;
-    advertised.DeviceName = options.settings.Name;
-    advertised.IdleInterval = pase::DefaultParams.IdleInterval;
-    advertised.ActiveInterval = pase::DefaultParams.ActiveInterval;
-    advertised.ActiveThreshold = pase::DefaultParams.ActiveThreshold;
-    config.Interface = interface.Name;
-    config.Logf = logf;
+    mdns::ResponderConfig config{
+        .Host = macID(interface), .Interface = interface.Name, .Logf = logf};
+    if (config.Host.empty()) config.Host = mdns::HostFromMAC(crypto::SystemRandom().Octets(6));
     if (options.verbose) config.Trace = logf;
     TRY(responder, mdns::Responder::New(root.Time(), std::move(config)));
     return undo([this] { responder.reset(); });
@@ -161,11 +145,13 @@ Result<node::Config> homeServer::nodeConfig() {
         state->Change("", [&](stateFile& file) { file.Resumptions = now; });
     };
 
-    config.Advertise = [this](const auto& window, auto fabrics) {
-        return responder->Advertise(window, std::move(fabrics));
+    config.Advertised.DeviceType = aggregator;
+    config.Advertised.DeviceName = options.settings.Name;
+    config.Advertise = [this](auto services) {
+        return responder->Set("Matter", std::move(services));
     };
-    config.Resolve = [name = interface.Name](const Context& context, const auto& peer) {
-        return mdns::Resolver{.Interface = name}.Resolve(context, peer);
+    config.Resolve = [name = interface.Name](const Context& context, const auto& instance) {
+        return mdns::Resolver{.Interface = name}.Resolve(context, instance);
     };
     config.GroupInterfaces = {interface.Name};
     config.Logf = options.verbose ? logf : [](const std::string&) {};

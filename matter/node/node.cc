@@ -25,6 +25,11 @@ Result<std::unique_ptr<Node>> Node::New(Clock& clock, net::UdpSocket& conn, Conf
         config.Diagnostics = std::make_shared<cluster::GeneralDiagnostics>(clock, 0, 0, nullptr);
     }
     if (!config.Logf) config.Logf = [](const std::string&) {};
+    config.Advertised.Instance = HexUpper(crypto::SystemRandom().Octets(8));
+    config.Advertised.Port = conn.Local().Port;
+    config.Advertised.VendorID = config.Attestation.VendorID;
+    config.Advertised.ProductID = config.Attestation.ProductID;
+    config.Advertised.Params = config.Params;
     auto made = std::unique_ptr<Node>(new Node(clock, conn, std::move(config)));
     TRY(made->assemble());
     return made;
@@ -193,14 +198,18 @@ void Node::stayAheadOfEvents() {
 void Node::advertise() {
     if (!config.Advertise) return;
     const MutexLock lock(advertising);
-    std::optional<mdns::Commissioning> open;
+    const auto& self = config.Advertised;
+    std::vector<mdns::Service> services;
     if (const auto window = device->Window()) {
-        open = mdns::Commissioning{window->ByAdministrator ? 2 : 1, window->Discriminator};
+        services.push_back(self.Service(advertise::Commissioning{
+            .Mode = window->ByAdministrator ? 2 : 1, .Discriminator = window->Discriminator}));
     }
-    std::vector<mdns::Operational> names;
     const auto fabrics = device->Fabrics()->Get();
-    for (const auto& fabric : *fabrics) names.push_back({fabric->CompressedID, fabric->NodeID});
-    if (const auto told = config.Advertise(open, std::move(names)); !told) {
+    for (const auto& fabric : *fabrics) {
+        services.push_back(
+            self.Service(advertise::Operational{fabric->CompressedID, fabric->NodeID}));
+    }
+    if (const auto told = config.Advertise(std::move(services)); !told) {
         config.Logf("node: advertise: {}", told.error());
     }
 }

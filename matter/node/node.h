@@ -13,10 +13,10 @@
 #include "base/log.h"
 #include "base/mutex.h"
 #include "base/threads.h"
+#include "matter/advertise/advertise.h"
 #include "matter/device/device.h"
 #include "matter/server/server.h"
 #include "matter/transport/node.h"
-#include "platform/mdns/service.h"
 #include "platform/net/interfaces.h"
 
 namespace tarnwel::node {
@@ -46,14 +46,14 @@ struct Config {
     uint64_t EventsAhead = 1 << 20;
     std::function<void(uint64_t min)> OnNextEvent;
 
-    // Advertises the node on the network. New calls it first. It must not wait.
-    std::function<Result<void>(const std::optional<mdns::Commissioning>& window,
-                               std::vector<mdns::Operational> fabrics)>
-        Advertise;
+    // New adds the instance, the port, the maker and the session's parameters.
+    advertise::Node Advertised;
+    // Advertises the node's services on the network. New calls it first. It must not wait.
+    std::function<Result<void>(std::vector<mdns::Service>)> Advertise;
     // Finds the addresses of subscribers who must be called back, the best first. Without it they
     // have to connect by themselves.
     std::function<Result<std::vector<net::Endpoint>>(const Context& context,
-                                                     const mdns::Operational& node)>
+                                                     const mdns::Name& instance)>
         Resolve;
     int ResumeRetries = 10;
     Duration ResumeWait = std::chrono::seconds(5);  // doubles with each try

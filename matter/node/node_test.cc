@@ -37,10 +37,10 @@ protected:
 TEST_F(NodeTest, JoinsAHomeAndResumesItsSubscription) {
     {
         Trial home(clock, disk);
-        EXPECT_EQ(home.Advertised(), "mode 1 as 3840, 0 fabrics");
+        EXPECT_EQ(home.Advertised(), "CM=1 D=3840, 0 fabrics");
         ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
         // It can already be reached by its new name.
-        EXPECT_EQ(home.Advertised(), "mode 1 as 3840, 1 fabrics");
+        EXPECT_EQ(home.Advertised(), "CM=1 D=3840, 1 fabrics");
         EXPECT_EQ(home.Advertised(), "closed, 1 fabrics");
         EXPECT_EQ(home.Log(), "node: commissioned on fabric 1");
 
@@ -54,9 +54,9 @@ TEST_F(NodeTest, JoinsAHomeAndResumesItsSubscription) {
 
     // The subscription goes on without a message from the hub.
     Trial again(clock, disk, [&](Config& config) {
-        config.Resolve = [&](const Context&, const mdns::Operational& whom) {
-            EXPECT_EQ(whom.CompressedFabricID, hub.CompressedFabric());
-            EXPECT_EQ(whom.NodeID, matter::Hub::OwnNode);
+        config.Resolve = [&](const Context&, const mdns::Name& whom) {
+            const advertise::Operational peer{hub.CompressedFabric(), matter::Hub::OwnNode};
+            EXPECT_TRUE(whom.Equal(peer.InstanceName()));
             // There is no route to the first address.
             return std::vector{net::Endpoint{*net::Address::Parse("2001:db8::1"), 5540},
                                hub.Address()};
@@ -76,7 +76,7 @@ TEST_F(NodeTest, AfterAnOutageTheSubscriberIsCalledBack) {
     kit::FakeClock time;
     std::unique_ptr<Trial> home;
     home = std::make_unique<Trial>(time, disk, [&](Config& config) {
-        config.Resolve = [&](const Context&, const mdns::Operational&) {
+        config.Resolve = [&](const Context&, const mdns::Name&) {
             home->Cable.Unplugged = false;
             return std::vector{hub.Address()};
         };
@@ -102,11 +102,11 @@ TEST_F(NodeTest, ASecondControllerComesAndGoes) {
     ASSERT_TRUE(home.Advertises("closed, 1 fabrics"));
 
     EXPECT_EQ(hub.OpenWindow(34567890, 77), "ok");
-    EXPECT_EQ(home.Advertised(), "mode 2 as 77, 1 fabrics");
+    EXPECT_EQ(home.Advertised(), "CM=2 D=77, 1 fabrics");
     matter::Hub guest(0xFAC);
     EXPECT_NE(guest.Commission(home.Address(), Passcode), "ok");
     ASSERT_EQ(guest.Commission(home.Address(), 34567890), "ok");
-    EXPECT_EQ(home.Advertised(), "mode 2 as 77, 2 fabrics");
+    EXPECT_EQ(home.Advertised(), "CM=2 D=77, 2 fabrics");
     EXPECT_EQ(home.Advertised(), "closed, 2 fabrics");
 
     // When a controller leaves, its sessions and subscriptions end; the other's go on.
@@ -216,10 +216,10 @@ TEST_F(NodeTest, ThePrintedCodeIsValidAgainAfterAnUnusedWindow) {
     ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
     ASSERT_EQ(hub.OpenWindow(34567890, 77), "ok");
     EXPECT_EQ(hub.Invoke(0, Credentials, RemoveFabric, With(1)), "0x8 {0: 0, 1: 1}");
-    ASSERT_TRUE(home.Advertises("mode 2 as 77, 0 fabrics"));
+    ASSERT_TRUE(home.Advertises("CM=2 D=77, 0 fabrics"));
     ASSERT_TRUE(showsOut(hub));
     time.Advance(180s);
-    EXPECT_TRUE(home.Advertises("mode 1 as 3840, 0 fabrics"));
+    EXPECT_TRUE(home.Advertises("CM=1 D=3840, 0 fabrics"));
     EXPECT_EQ(hub.Commission(home.Address(), Passcode), "ok");
 }
 

@@ -101,7 +101,8 @@ void Node::drop(const std::vector<server::Saved>& all) {
 Result<std::shared_ptr<transport::Session>> Node::reach(
     const std::shared_ptr<const sigma::Fabric>& fabric, uint64_t node) {
     const Scope limited(life, timeToReach);
-    TRY(const auto addresses, config.Resolve(limited, {fabric->CompressedID, node}));
+    const advertise::Operational peer{fabric->CompressedID, node};
+    TRY(const auto addresses, config.Resolve(limited, peer.InstanceName()));
     Result<std::shared_ptr<transport::Session>> session = Error("node: no route to it");
     for (const auto& address : addresses) {
         const net::UdpOptions there{

@@ -28,7 +28,7 @@ protected:
 
     static void nobody(Config& config) {
         config.Resolve = [](const Context&,
-                            const mdns::Operational&) -> Result<std::vector<net::Endpoint>> {
+                            const mdns::Name&) -> Result<std::vector<net::Endpoint>> {
             return Error("nobody");
         };
         config.ResumeRetries = 3;

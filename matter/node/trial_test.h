@@ -78,11 +78,17 @@ public:
                 },
             .Resumptions = disk.Resumptions,
             .OnResumptions = [&disk](const auto& all) { disk.Resumptions = all; },
-            .Advertise = [this](const auto& window, auto fabrics) -> Result<void> {
-                const auto open = window
-                                      ? Format("mode {} as {}", window->Mode, window->Discriminator)
-                                      : "closed";
-                advertised.Offer(Format("{}, {} fabrics", open, fabrics.size()));
+            .Advertise = [this](const auto& services) -> Result<void> {
+                std::string window = "closed";
+                int fabrics = 0;
+                for (const auto& service : services) {
+                    if (service.Type.Equal(advertise::OperationalType)) {
+                        fabrics++;
+                    } else {
+                        window = Format("{} {}", service.TXT.at(2), service.TXT.at(0));
+                    }
+                }
+                advertised.Offer(Format("{}, {} fabrics", window, fabrics));
                 return {};
             },
             .Logf =

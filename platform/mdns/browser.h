@@ -34,14 +34,13 @@ struct Browser {
                                          const std::vector<Name>& types) const;
 };
 
-// Finds the addresses of a Matter node.
+// Finds the addresses of a service.
 struct Resolver {
     std::string Interface;
     Duration Interval = std::chrono::seconds(1);  // between questions
 
     // Repeats the question until it is answered or the context ends. The best address comes first.
-    Result<std::vector<net::Endpoint>> Resolve(const Context& context,
-                                               const Operational& node) const;
+    Result<std::vector<net::Endpoint>> Resolve(const Context& context, const Name& instance) const;
 };
 
 }  // namespace tarnwel::mdns

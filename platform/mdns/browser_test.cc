@@ -189,7 +189,7 @@ TEST(Browser, NeedsSomethingToLookForAndAnInterface) {
     EXPECT_EQ(browse("lo", {}), "mdns: nothing to browse");
     EXPECT_EQ(browse("eth9", {hap}), "mdns: no socket to browse from");
     const auto resolve = [&](const char* interface) {
-        return Resolver{interface}.Resolve(context, {1, 2}).error().Text();
+        return Resolver{interface}.Resolve(context, lamp).error().Text();
     };
     EXPECT_EQ(resolve(""), "mdns: Resolver needs an interface");
     EXPECT_EQ(resolve("eth9"), "mdns: no socket to resolve from");

@@ -6,8 +6,6 @@ namespace tarnwel::mdns {
 
 std::string HostFromMAC(ByteView hardwareAddress) { return HexUpper(hardwareAddress); }
 
-std::string RandomInstance(ByteView eightOctets) { return HexUpper(eightOctets); }
-
 std::vector<net::Address> InterfaceAddrs(const net::Interface& interface) {
     std::vector<net::Address> addresses;
     for (const auto& prefix : interface.Addresses) {

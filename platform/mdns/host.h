@@ -11,7 +11,6 @@
 namespace tarnwel::mdns {
 
 std::string HostFromMAC(ByteView hardwareAddress);  // "0242AC110002"
-std::string RandomInstance(ByteView eightOctets);   // a label for the commissionable service
 
 // The addresses at which others can reach it: no loopback, multicast or unspecified ones, no zones.
 std::vector<net::Address> InterfaceAddrs(const net::Interface& interface);

@@ -9,14 +9,11 @@ using namespace tarnwel::mdns;
 
 namespace {
 
-const Service lamp{"Lamp", {"_hap", "_tcp", "local"}, 80, {"sf=0"}};
+const Service lamp{"Lamp", {"_hap", "_tcp", "local"}, 80, {"sf=0"}, {"_L1"}};
 
 const zone& home() {
-    static const zone made = *zone::make({.node = {.Instance = "I", .Host = "H"},
-                                          .commissionable = true,
-                                          .fabrics = {{1, 2}},
-                                          .services = {lamp},
-                                          .addresses = {net::Address::Loopback4()}});
+    static const zone made = *zone::make(
+        {.host = "H", .services = {{"lamps", {lamp}}}, .addresses = {net::Address::Loopback4()}});
     return made;
 }
 

@@ -63,19 +63,18 @@ std::vector<net::Endpoint> resolved::Endpoints(uint32_t zone) const {
 }
 
 Result<std::vector<net::Endpoint>> Resolver::Resolve(const Context& context,
-                                                     const Operational& node) const {
+                                                     const Name& instance) const {
     if (Interface.empty()) return Error("mdns: Resolver needs an interface");
     asker everybody(context, Interface, 16);
     if (everybody.isDeaf()) return Error("mdns: no socket to resolve from");
 
-    const auto service = node.InstanceName();
     const auto zone = net::InterfaceIndex(Interface);
     resolved known;
     for (uint16_t cycle = 1; !context.Ended(); cycle++) {
-        everybody.ask(question(cycle, service, known.Host));
+        everybody.ask(question(cycle, instance, known.Host));
         const Scope pause(context, Interval);
         while (const auto answer = everybody.answers.Pop(pause)) {
-            known.Add(*answer, service);
+            known.Add(*answer, instance);
             if (auto found = known.Endpoints(zone); !found.empty()) return found;
         }
     }

@@ -235,29 +235,15 @@ Result<std::unique_ptr<Responder>> Responder::New(Clock& clock, ResponderConfig 
     auto inside = std::make_unique<parts>(clock, std::move(config));
     {
         const MutexLock lock(inside->mutex);
-        TRY(inside->change([&](advertised& first) { first.node = inside->config.Node; }));
+        TRY(inside->change([&](advertised& first) { first.host = inside->config.Host; }));
     }
     return std::unique_ptr<Responder>(new Responder(std::move(inside)));
 }
 
-Result<void> Responder::Advertise(const std::optional<Commissioning>& window,
-                                  std::vector<Operational> fabrics) {
+Result<void> Responder::Set(const std::string& owner, std::vector<Service> services) {
     const MutexLock lock(inside->mutex);
-    return inside->change([&](advertised& changed) {
-        changed.node = inside->config.Node;
-        changed.commissionable = window.has_value();
-        if (window) {
-            changed.node.CommissioningMode = window->Mode;
-            changed.node.Discriminator = window->Discriminator;
-            changed.node.ShortDiscriminator.reset();
-        }
-        changed.fabrics = std::move(fabrics);
-    });
-}
-
-Result<void> Responder::SetServices(std::vector<Service> services) {
-    const MutexLock lock(inside->mutex);
-    return inside->change([&](advertised& changed) { changed.services = std::move(services); });
+    return inside->change(
+        [&](advertised& changed) { changed.services[owner] = std::move(services); });
 }
 
 Result<void> Responder::Start() {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,7 +11,7 @@
 namespace tarnwel::mdns {
 
 struct ResponderConfig {
-    mdns::Node Node;
+    std::string Host;       // the label of this host's name
     std::string Interface;  // the interface's name; it may come, go and change its addresses
     tarnwel::Logf Logf;
     tarnwel::Logf Trace;  // logs replies that could not be sent; may be empty
@@ -20,20 +19,15 @@ struct ResponderConfig {
 
 // Advertises this host and its services on the home network, and answers questions about them.
 //
-// The Matter node and the HomeKit bridges each change their own part of it. Any thread may call it.
+// Any thread may call it.
 class Responder {
 public:
-    // Advertises the node as commissionable at first. `clock` must outlive the responder.
+    // `clock` must outlive the responder.
     static Result<std::unique_ptr<Responder>> New(Clock& clock, ResponderConfig config);
     ~Responder();  // closes it
 
-    // Sets the Matter services: one for the commissioning window, if it is open, and one for each
-    // fabric. Call it before Start when the node is paired. After a failure the earlier services
-    // stay.
-    Result<void> Advertise(const std::optional<Commissioning>& window,
-                           std::vector<Operational> fabrics);
-    // Sets all other services. After a failure the earlier ones stay.
-    Result<void> SetServices(std::vector<Service> services);
+    // Replaces the services of one owner, such as "HomeKit". After a failure the earlier ones stay.
+    Result<void> Set(const std::string& owner, std::vector<Service> services);
 
     // Announces everything and answers questions from now on, on threads of its own. It follows the
     // interface's addresses. If IPv4 or IPv6 doesn't work, that is logged and tried again; if

@@ -19,11 +19,12 @@ using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 const Name host{"H", "local"};
+const Name hap{"_hap", "_tcp", "local"};
+const Service lamp{"Lamp", hap, 80, {}};
+const Service door{"Door", hap, 81, {}};
 
 ResponderConfig onEthernet(Logf logf) {
-    return {.Node = {.Instance = "I", .Host = "H", .CommissioningMode = 1},
-            .Interface = "eth0",
-            .Logf = std::move(logf)};
+    return {.Host = "H", .Interface = "eth0", .Logf = std::move(logf)};
 }
 
 Result<Bytes> receive(const Context& context, net::UdpSocket& socket) {
@@ -37,7 +38,10 @@ Result<Bytes> receive(const Context& context, net::UdpSocket& socket) {
 // route leads anywhere else.
 class ResponderOnWire : public testing::TestWithParam<Family> {
 protected:
-    ResponderOnWire() { plugIn(); }
+    ResponderOnWire() {
+        plugIn();
+        EXPECT_TRUE(responder->Set("lamps", {lamp}));
+    }
 
     void plugIn() {
         eth.emplace("eth0");
@@ -77,16 +81,14 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, ResponderOnWire, testing::Values(Family::IPv4, Family::IPv6));
 
 TEST_P(ResponderOnWire, AnnouncesChangesOfServices) {
-    ASSERT_TRUE(responder->Advertise({}, {{1, 2}}));
     ASSERT_TRUE(responder->Start());
-    const std::string node = "SRV:0000000000000001-0000000000000002 TXT A AAAA AAAA ";
-    EXPECT_EQ(hear(), node);
-    ASSERT_TRUE(responder->SetServices({{"Lamp", {"_hap", "_tcp", "local"}, 80, {}}}));
-    EXPECT_EQ(hear(), node);
     EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
-    EXPECT_FALSE(responder->SetServices({{"Lamp", {"_hap", "_tcp", "local"}, 0, {}}}));
-    ASSERT_TRUE(responder->Advertise({}, {}));
-    EXPECT_EQ(hear(), "-SRV:0000000000000001-0000000000000002 -TXT ");
+    ASSERT_TRUE(responder->Set("doors", {door}));
+    EXPECT_EQ(hear(), "SRV:Door TXT A AAAA AAAA ");
+    EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
+    EXPECT_FALSE(responder->Set("doors", {{"Door", hap, 0, {}}}));
+    ASSERT_TRUE(responder->Set("doors", {}));
+    EXPECT_EQ(hear(), "-SRV:Door -TXT ");
     EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
     responder->Close();
     EXPECT_EQ(hear(), "-SRV:Lamp -TXT -A -AAAA -AAAA ");
@@ -95,7 +97,7 @@ TEST_P(ResponderOnWire, AnnouncesChangesOfServices) {
 
 // A phone that hears nothing at that moment would ask again only after an hour.
 TEST_P(ResponderOnWire, AnnouncesItselfEightTimesAtDoublingDistances) {
-    const std::string all = "SRV:I TXT A AAAA AAAA ";
+    const std::string all = "SRV:Lamp TXT A AAAA AAAA ";
     ASSERT_TRUE(responder->Start());
     EXPECT_EQ(hear(), all);
     for (const int pause : {1, 2, 4, 8, 16, 32, 64}) {
@@ -104,12 +106,12 @@ TEST_P(ResponderOnWire, AnnouncesItselfEightTimesAtDoublingDistances) {
     }
     clock.Advance(std::chrono::hours(1));
     responder->Close();
-    EXPECT_EQ(hear(), "-SRV:I -TXT -A -AAAA -AAAA ");
+    EXPECT_EQ(hear(), "-SRV:Lamp -TXT -A -AAAA -AAAA ");
 }
 
 TEST_P(ResponderOnWire, AnnouncesItselfWhenItsLinkIsBack) {
     ASSERT_TRUE(responder->Start());
-    EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
+    EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
     for (Result<Bytes> heard = ErrClosed; !heard;) {
         ASSERT_FALSE(real.Ended());
         eth->PlugCable(false);
@@ -141,12 +143,12 @@ TEST_P(ResponderOnWire, AnswersNothingAfterItsGoodbye) {
 
 TEST_P(ResponderOnWire, FollowsTheAddressesOfItsInterface) {
     ASSERT_TRUE(responder->Start());
-    EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
+    EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
     eth->Change("addr delete 10.7.0.1/24");
     EXPECT_EQ(hear(), "-A ");
-    EXPECT_EQ(hear(), "SRV:I TXT AAAA AAAA ");
+    EXPECT_EQ(hear(), "SRV:Lamp TXT AAAA AAAA ");
     eth->Change("addr add 10.7.0.9/24");
-    EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
+    EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
     EXPECT_EQ(responder->Addresses().front().Text(), "10.7.0.9");
 }
 
@@ -173,7 +175,7 @@ TEST_P(ResponderOnWire, TakesItsPortWhenItBecomesFree) {
     selfish.reset();
     neighbour = std::move(*joinedOn(GetParam(), eth->Index));
     clock.Advance(seconds(30));
-    EXPECT_EQ(hear(), "SRV:I TXT A AAAA AAAA ");
+    EXPECT_EQ(hear(), "SRV:Lamp TXT A AAAA AAAA ");
 }
 
 // The host has a second network, where another program receives the group's messages.
@@ -204,9 +206,8 @@ TEST_P(ResponderOnWire, AnswersItsOwnNetworkAlone) {
 
 TEST_P(ResponderOnWire, BrowserAsksAgainUntilItsTimeIsUp) {
     Result<std::vector<Instance>> found = ErrClosed;
-    Thread browser("browse", [&] {
-        found = Browser{"eth0"}.Browse(Context::Root(clock), seconds(8), {OperationalType});
-    });
+    Thread browser(
+        "browse", [&] { found = Browser{"eth0"}.Browse(Context::Root(clock), seconds(8), {hap}); });
     std::string asked;
     for (const int pause : {1, 3, 3, 1}) {
         for (int socket = 0; socket < 2; socket++) {
@@ -218,24 +219,21 @@ TEST_P(ResponderOnWire, BrowserAsksAgainUntilItsTimeIsUp) {
         clock.Advance(seconds(pause));
     }
     browser.Join();
-    EXPECT_EQ(asked,
-              "1 _matter 1 _matter 2 _matter 2 _matter 3 _matter 3 _matter 4 _matter 4 _matter ");
+    EXPECT_EQ(asked, "1 _hap 1 _hap 2 _hap 2 _hap 3 _hap 3 _hap 4 _hap 4 _hap ");
     EXPECT_TRUE(found && found->empty());
 }
 
 TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
-    const Operational fabric{0xab, 0xcd};
-    ASSERT_TRUE(responder->Advertise({}, {fabric}));
     ASSERT_TRUE(responder->Start());
-    const auto at = Resolver{"eth0"}.Resolve(real, fabric);
+    const auto at = Resolver{"eth0"}.Resolve(real, lamp.InstanceName());
     ASSERT_TRUE(at) << at.error();
-    EXPECT_EQ(at->front().Text(), "[fd07::1]:5540");
+    EXPECT_EQ(at->front().Text(), "[fd07::1]:80");
     std::vector<Instance> found;
     while (found.empty() && !real.Ended()) {
-        found = *Browser{"eth0"}.Browse(real, milliseconds(200), {OperationalType});
+        found = *Browser{"eth0"}.Browse(real, milliseconds(200), {hap});
     }
     ASSERT_EQ(found.size(), 1);
-    EXPECT_EQ(found.front().Label(), "00000000000000AB-00000000000000CD");
+    EXPECT_EQ(found.front().Label(), "Lamp");
     EXPECT_EQ(found.front().Addrs.size(), 3);
 }
 
@@ -243,9 +241,9 @@ TEST_P(ResponderOnWire, IsFoundByBrowserAndResolver) {
 TEST_P(ResponderOnWire, BrowserFindsAllServicesOfAHost) {
     std::vector<Service> services;
     for (int i = 0; i < 60; i++) {
-        services.push_back({Format("{}", i), {"_hap", "_tcp", "local"}, 80, {"id=1"}});
+        services.push_back({Format("{}", i), hap, 80, {"id=1"}});
     }
-    ASSERT_TRUE(responder->SetServices(services));
+    ASSERT_TRUE(responder->Set("lamps", services));
     ASSERT_TRUE(responder->Start());
     const auto isComplete = [](const Instance& one) {
         return one.Port == 80 && one.Get("id") && !one.Addrs.empty();
@@ -254,26 +252,25 @@ TEST_P(ResponderOnWire, BrowserFindsAllServicesOfAHost) {
     while (found < 60) {
         ASSERT_FALSE(real.Ended()) << found;
         // Too short for a second question.
-        const auto all = Browser{"eth0"}.Browse(real, milliseconds(900), {services[0].Type});
+        const auto all = Browser{"eth0"}.Browse(real, milliseconds(900), {hap});
         found = std::ranges::count_if(*all, isComplete);
     }
 }
 
 // Some responders answer everybody, whoever asked.
 TEST_P(ResponderOnWire, ResolverHearsWhatIsSaidToEverybody) {
-    const Operational fabric{0xab, 0xcd};
     Bytes server{0, 0, 0, 0, 0, 80};
     host.AppendTo(server);
     const auto answer = Response{
         0,
         {},
-        {{fabric.InstanceName(), TypeSRV, ClassIN, 120, server},
+        {{lamp.InstanceName(), TypeSRV, ClassIN, 120, server},
          Address(host, *net::Address::Parse("fd07::9"))},
         {}}.Marshal();
     const Thread other("other", [&] {
         if (receive(real, *neighbour)) static_cast<void>(neighbour->Send(answer, group));
     });
-    const auto at = Resolver{"eth0"}.Resolve(real, fabric);
+    const auto at = Resolver{"eth0"}.Resolve(real, lamp.InstanceName());
     ASSERT_TRUE(at) << at.error();
     EXPECT_EQ(at->front().Text(), "[fd07::9]:80");
 }
@@ -285,8 +282,9 @@ TEST(Responder, NeedsAnInterfaceToStart) {
     const auto responder = std::move(*Responder::New(clock, config));
     EXPECT_EQ(kit::Show(responder->Start()), "mdns: could not listen on IPv4 or IPv6");
     EXPECT_EQ(logged.Text(), "mdns: no network interface eth0\n");
-    config.Node.Discriminator = 4096;
-    EXPECT_EQ(Responder::New(clock, config).error().Text(), "mdns: discriminator is 12 bits");
+    config.Host = "";
+    EXPECT_EQ(Responder::New(clock, config).error().Text(),
+              "mdns: instance and host names are required");
 }
 
 }  // namespace

@@ -11,7 +11,6 @@ constexpr uint16_t flush = ClassIN | TopBit;
 constexpr uint32_t namesLive = 120;  // seconds, for records that depend on the host's name
 constexpr uint32_t textsLive = 4500;
 constexpr uint32_t maxLegacyTTL = 10;
-constexpr uint16_t matterPort = 5540;
 
 const Name enumeration{"_services", "_dns-sd", "_udp", "local"};
 
@@ -43,9 +42,9 @@ class builder {
 public:
     explicit builder(Name host) : host(std::move(host)) {}
 
-    std::vector<Record> service(const Name& type, const Name& instance,
-                                const std::vector<Name>& subtypes, uint16_t port,
-                                const std::vector<std::string>& texts) {
+    std::vector<Record> recordsOf(const Service& service) {
+        const auto& type = service.Type;
+        const auto instance = service.InstanceName();
         std::vector<Record> records;
         const auto point = [&](const Name& from, const Name& to) {
             records.push_back({from, TypePTR, ClassIN, namesLive, nameData(to)});
@@ -55,12 +54,12 @@ public:
             point(enumeration, type);
         }
         point(type, instance);
-        for (const auto& subtype : subtypes) {
+        for (const auto& subtype : service.SubtypeNames()) {
             point(enumeration, subtype);
             point(subtype, instance);
         }
-        records.push_back({instance, TypeSRV, flush, namesLive, serverData(port, host)});
-        records.push_back({instance, TypeTXT, flush, textsLive, textData(texts)});
+        records.push_back({instance, TypeSRV, flush, namesLive, serverData(service.Port, host)});
+        records.push_back({instance, TypeTXT, flush, textsLive, textData(service.TXT)});
         return records;
     }
 
@@ -88,27 +87,20 @@ std::vector<Record> plainCopiesOf(const std::vector<const Record*>& records) {
 }  // namespace
 
 Result<zone> zone::make(const advertised& what) {
-    const auto& node = what.node;
-    TRY(node.validate());
-    for (const auto& service : what.services) TRY(service.validate());
+    const Name host{what.host, "local"};
+    if (what.host.empty()) return Error("mdns: instance and host names are required");
+    if (!fits(host)) return Error("mdns: instance or host name too long");
 
     zone made;
-    builder build(node.HostName());
-    const uint16_t port = node.Port == 0 ? matterPort : node.Port;
-    if (what.commissionable) {
-        made.services.push_back(build.service(CommissionableType, node.InstanceName(),
-                                              node.Subtypes(), port, node.TXT()));
-    }
-    for (const auto& fabric : what.fabrics) {
-        made.services.push_back(build.service(OperationalType, fabric.InstanceName(),
-                                              {fabric.Subtype()}, port, node.mrpTXT()));
-    }
-    for (const auto& service : what.services) {
-        made.services.push_back(
-            build.service(service.Type, service.InstanceName(), {}, service.Port, service.TXT));
+    builder build(host);
+    for (const auto& [owner, services] : what.services) {
+        for (const auto& service : services) {
+            TRY(service.validate());
+            made.services.push_back(build.recordsOf(service));
+        }
     }
     for (const auto& address : what.addresses) {
-        made.host.push_back(Address(node.HostName(), address));
+        made.host.push_back(Address(host, address));
         made.host.back().Class = flush;
     }
     return made;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+#include <string>
 #include <vector>
 
 #include "platform/mdns/service.h"
@@ -8,11 +10,9 @@ namespace tarnwel::mdns {
 
 // Everything that the responder advertises.
 struct advertised {
-    mdns::Node node;
-    bool commissionable = true;
-    std::vector<Operational> fabrics;
-    std::vector<Service> services;
-    std::vector<net::Address> addresses;  // the host's
+    std::string host;                                      // the label of its name
+    std::map<std::string, std::vector<Service>> services;  // by their owners
+    std::vector<net::Address> addresses;                   // the host's
 };
 
 struct reply {
@@ -24,7 +24,7 @@ struct reply {
 class zone {
 public:
     zone() = default;
-    // Fails when the node or a service can't be advertised.
+    // Fails when the host's name or a service can't be advertised.
     static Result<zone> make(const advertised& what);
 
     reply answer(ByteView query, const net::Endpoint& from) const;

@@ -13,11 +13,7 @@ const Name hap{"_hap", "_tcp", "local"};
 class Zone : public testing::Test {
 protected:
     Zone() {
-        what.node.Instance = "I";
-        what.node.Host = "H";
-        what.node.Discriminator = 3840;
-        what.node.CommissioningMode = 1;
-        what.node.IdleInterval = 500;
+        what.host = "H";
         for (const auto* address : {"fd00::1", "10.0.0.7"}) {
             what.addresses.push_back(*net::Address::Parse(address));
         }
@@ -40,47 +36,27 @@ protected:
     }
 
     advertised what;
+    std::vector<Service>& services = what.services["owner"];
 };
 
 TEST_F(Zone, AnnouncesEachServiceWithItsHost) {
-    what.fabrics = {{0xab, 1}, {0xcd, 2}};
-    what.services = {{"Lamp", hap, 80, {"c#=1", "sf=0"}},
-                     {"Door", {"_HAP", "_tcp", "local"}, 81, {}}};
+    services = {{"Lamp", hap, 80, {"c#=1", "sf=0"}, {"_L1", "_CM"}},
+                {"Door", {"_HAP", "_tcp", "local"}, 81, {}}};
+    what.services["another"] = {{"Web", {"_http", "_tcp", "local"}, 82, {}}};
     EXPECT_EQ(show(build().announcement(false)),
-              "_services._dns-sd._udp.local. PTR 120 _matterc._udp.local.\n"
-              "_matterc._udp.local. PTR 120 I._matterc._udp.local.\n"
-              "_services._dns-sd._udp.local. PTR 120 _S15._sub._matterc._udp.local.\n"
-              "_S15._sub._matterc._udp.local. PTR 120 I._matterc._udp.local.\n"
-              "_services._dns-sd._udp.local. PTR 120 _L3840._sub._matterc._udp.local.\n"
-              "_L3840._sub._matterc._udp.local. PTR 120 I._matterc._udp.local.\n"
-              "_services._dns-sd._udp.local. PTR 120 _CM._sub._matterc._udp.local.\n"
-              "_CM._sub._matterc._udp.local. PTR 120 I._matterc._udp.local.\n"
-              "I._matterc._udp.local. SRV 120! H.local.:5540\n"
-              "I._matterc._udp.local. TXT 4500! \"\\x06D=3840\\x04CM=1\\aSII=500\"\n"
-              "H.local. AAAA 120! fd00::1\n"
-              "H.local. A 120! 10.0.0.7\n"
-              "\n"
-              "_services._dns-sd._udp.local. PTR 120 _matter._tcp.local.\n"
-              "_matter._tcp.local. PTR 120 00000000000000AB-0000000000000001._matter._tcp.local.\n"
-              "_services._dns-sd._udp.local. PTR 120 _I00000000000000AB._sub._matter._tcp.local.\n"
-              "_I00000000000000AB._sub._matter._tcp.local. PTR 120 "
-              "00000000000000AB-0000000000000001._matter._tcp.local.\n"
-              "00000000000000AB-0000000000000001._matter._tcp.local. SRV 120! H.local.:5540\n"
-              "00000000000000AB-0000000000000001._matter._tcp.local. TXT 4500! \"\\aSII=500\"\n"
-              "H.local. AAAA 120! fd00::1\n"
-              "H.local. A 120! 10.0.0.7\n"
-              "\n"
-              "_matter._tcp.local. PTR 120 00000000000000CD-0000000000000002._matter._tcp.local.\n"
-              "_services._dns-sd._udp.local. PTR 120 _I00000000000000CD._sub._matter._tcp.local.\n"
-              "_I00000000000000CD._sub._matter._tcp.local. PTR 120 "
-              "00000000000000CD-0000000000000002._matter._tcp.local.\n"
-              "00000000000000CD-0000000000000002._matter._tcp.local. SRV 120! H.local.:5540\n"
-              "00000000000000CD-0000000000000002._matter._tcp.local. TXT 4500! \"\\aSII=500\"\n"
+              "_services._dns-sd._udp.local. PTR 120 _http._tcp.local.\n"
+              "_http._tcp.local. PTR 120 Web._http._tcp.local.\n"
+              "Web._http._tcp.local. SRV 120! H.local.:82\n"
+              "Web._http._tcp.local. TXT 4500! \"\\x00\"\n"
               "H.local. AAAA 120! fd00::1\n"
               "H.local. A 120! 10.0.0.7\n"
               "\n"
               "_services._dns-sd._udp.local. PTR 120 _hap._tcp.local.\n"
               "_hap._tcp.local. PTR 120 Lamp._hap._tcp.local.\n"
+              "_services._dns-sd._udp.local. PTR 120 _L1._sub._hap._tcp.local.\n"
+              "_L1._sub._hap._tcp.local. PTR 120 Lamp._hap._tcp.local.\n"
+              "_services._dns-sd._udp.local. PTR 120 _CM._sub._hap._tcp.local.\n"
+              "_CM._sub._hap._tcp.local. PTR 120 Lamp._hap._tcp.local.\n"
               "Lamp._hap._tcp.local. SRV 120! H.local.:80\n"
               "Lamp._hap._tcp.local. TXT 4500! \"\\x04c#=1\\x04sf=0\"\n"
               "H.local. AAAA 120! fd00::1\n"
@@ -95,7 +71,6 @@ TEST_F(Zone, AnnouncesEachServiceWithItsHost) {
 }
 
 TEST_F(Zone, WithNothingElseAnnouncesTheHost) {
-    what.commissionable = false;
     EXPECT_EQ(show(build().announcement(true)),
               "H.local. AAAA 0! fd00::1\nH.local. A 0! 10.0.0.7\n\n");
     what.addresses.clear();
@@ -103,8 +78,7 @@ TEST_F(Zone, WithNothingElseAnnouncesTheHost) {
 }
 
 TEST_F(Zone, Answers) {
-    what.commissionable = false;
-    what.services = {{"Lamp", hap, 80, {}}, {"Door", hap, 81, {}}};
+    services = {{"Lamp", hap, 80, {}}, {"Door", hap, 81, {}}};
     const char* lamp =
         "Lamp._hap._tcp.local. SRV 120! H.local.:80\n"
         "Lamp._hap._tcp.local. TXT 4500! \"\\x00\"\n"
@@ -145,7 +119,7 @@ TEST_F(Zone, AnswersWithEachRecordOnce) {
 TEST_F(Zone, EachMessageHasAllThatBelongsToItsServices) {
     constexpr int count = 40;
     for (int i = 0; i < count; i++) {
-        what.services.push_back({Format("{}. Stock", i), hap, 80, {std::string(100, 'a')}});
+        services.push_back({Format("{}. Stock", i), hap, 80, {std::string(100, 'a')}});
     }
     const auto reply = build().answer(BrowseQuery(0, {{hap, TypePTR}}), {{}, Port});
     int told = 0;
@@ -178,25 +152,27 @@ TEST_F(Zone, IsNoAmplifier) {
 }
 
 TEST_F(Zone, SaysGoodbyeToRemovedServices) {
-    what.services = {{"Lamp", hap, 80, {"sf=1"}}};
+    services = {{"Door", hap, 81, {}}, {"Lamp", hap, 80, {"sf=1"}}};
     const auto before = build();
-    what.commissionable = false;
-    what.services[0].TXT = {"sf=0"};
+    services = {{"Lamp", hap, 80, {"sf=0"}}};
     what.addresses.pop_back();
-    const auto gone = show(before.goodbyes(build()));
-    EXPECT_EQ(gone.find("PTR 0 Lamp"), std::string::npos);
-    EXPECT_TRUE(
-        gone.ends_with("I._matterc._udp.local. TXT 0! \"\\x06D=3840\\x04CM=1\\aSII=500\"\n"
-                       "Lamp._hap._tcp.local. TXT 0! \"\\x04sf=1\"\n"
-                       "H.local. A 0! 10.0.0.7\n\n"))
-        << gone;
+    EXPECT_EQ(show(before.goodbyes(build())),
+              "_hap._tcp.local. PTR 0 Door._hap._tcp.local.\n"
+              "Door._hap._tcp.local. SRV 0! H.local.:81\n"
+              "Door._hap._tcp.local. TXT 0! \"\\x00\"\n"
+              "Lamp._hap._tcp.local. TXT 0! \"\\x04sf=1\"\n"
+              "H.local. A 0! 10.0.0.7\n\n");
     EXPECT_EQ(show(before.goodbyes(before)), "");
 }
 
 TEST_F(Zone, RefusesWhatCannotBeAdvertised) {
-    what.services = {{"Lamp", hap, 0, {}}};
-    EXPECT_EQ(zone::make(what).error().Text(),
-              "mdns: a service needs an instance, a type and a port");
+    const auto error = [&] { return zone::make(what).error().Text(); };
+    services = {{"Lamp", hap, 0, {}}};
+    EXPECT_EQ(error(), "mdns: a service needs an instance, a type and a port");
+    what.host = std::string(64, 'a');
+    EXPECT_EQ(error(), "mdns: instance or host name too long");
+    what.host = "";
+    EXPECT_EQ(error(), "mdns: instance and host names are required");
 }
 
 }  // namespace

@@ -44,11 +44,9 @@ Result<std::vector<hap::AccessoryPtr>> accessories(bridge::IDs& ids) {
 Result<void> run(const std::string& folder) {
     SystemClock clock;
     Logger logger(clock, {ToDescriptor(STDOUT_FILENO)});
-    mdns::ResponderConfig config;
-    config.Node.Instance = config.Node.Host = net::HostName();
-    config.Interface = "eth0";
-    config.Logf = logger.Print();
-    TRY(const auto responder, mdns::Responder::New(clock, config));
+    TRY(const auto responder,
+        mdns::Responder::New(
+            clock, {.Host = net::HostName(), .Interface = "eth0", .Logf = logger.Print()}));
     TRY(auto listener, net::TcpListener::Listen({net::Address::Any6(), port}));
 
     TRY(const auto home, bridge::Bridge::Open(folder, "Trial", clock));
@@ -59,12 +57,11 @@ Result<void> run(const std::string& folder) {
     TRY(home->Publish("1.0.359", devices));
 
     const auto advertise = [&] {
-        if (auto set = responder->SetServices({home->Service(port)}); !set) {
+        if (auto set = responder->Set("", {home->Service(port)}); !set) {
             logger.Log(set.error().Text());
         }
     };
     home->Server->Changed = advertise;
-    TRY(responder->Advertise({}, {}));
     advertise();
     TRY(responder->Start());
 

@@ -67,19 +67,6 @@ private:
     kept all GUARDED_BY(mutex);
 };
 
-Result<std::unique_ptr<mdns::Responder>> makeResponder(Clock& clock, const Logf& logf) {
-    mdns::ResponderConfig config;
-    config.Node.Instance = "00000000000000AA";
-    config.Node.Host = "showroom";
-    config.Node.Discriminator = discriminator;
-    config.Node.CommissioningMode = 1;
-    config.Node.VendorID = 0xFFF1;
-    config.Node.ProductID = 0x8000;
-    config.Interface = interface;
-    config.Logf = logf;
-    return mdns::Responder::New(clock, config);
-}
-
 Result<node::Config> nodeConfig(Clock& clock, disk& home) {
     TRY(auto maker, attest::BuiltIn());
     cluster::BasicInformation::Product product{.VendorName = "Trial",
@@ -104,7 +91,7 @@ Result<node::Config> nodeConfig(Clock& clock, disk& home) {
     config.OnSubscriptions = home.Save(&kept::Subscriptions);
     config.Resumptions = std::move(before.Resumptions);
     config.OnResumptions = home.Save(&kept::Resumptions);
-    config.Resolve = [](const Context& context, const mdns::Operational& peer) {
+    config.Resolve = [](const Context& context, const mdns::Name& peer) {
         return mdns::Resolver{.Interface = interface}.Resolve(context, peer);
     };
     config.GroupInterfaces = {interface};
@@ -118,11 +105,10 @@ Result<void> run(const std::string& folder) {
     disk home(folder, logf);
     TRY(const auto socket,
         net::UdpSocket::Open({.Bind = {net::Address::Any6(), 5540}, .BothFamilies = true}));
-    TRY(const auto responder, makeResponder(clock, logf));
+    TRY(const auto responder,
+        mdns::Responder::New(clock, {.Host = "showroom", .Interface = interface, .Logf = logf}));
     TRY(auto config, nodeConfig(clock, home));
-    config.Advertise = [&](const auto& window, auto fabrics) {
-        return responder->Advertise(window, std::move(fabrics));
-    };
+    config.Advertise = [&](auto services) { return responder->Set("", std::move(services)); };
     config.Logf = logf;
     TRY(const auto node, node::Node::New(clock, *socket, std::move(config)));
     for (auto& endpoint : ShowroomEndpoints(node->Device(), clock)) {
