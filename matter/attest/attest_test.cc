@@ -77,9 +77,9 @@ TEST(Elements, HoldWhatIsThere) {
     const auto fields = tlv::DecodeStruct(*elements);
     ASSERT_TRUE(fields);
     EXPECT_EQ(fields->Kids().size(), 3U);
-    EXPECT_EQ(Hex(**fields->Bytes(1, 0, 900)), Hex(credentials->CD));
-    EXPECT_EQ(Hex(**fields->Bytes(2, 0, 900)), Hex(nonce));
-    EXPECT_EQ(**fields->Uint(3, 0), 0U);
+    EXPECT_EQ(Hex(fields->Find(1)->Data), Hex(credentials->CD));
+    EXPECT_EQ(Hex(fields->Find(2)->Data), Hex(nonce));
+    EXPECT_EQ(fields->Find(3)->Uint, 0U);
 
     const std::string start = "1530010101300220" + Hex(nonce);
     EXPECT_EQ(Show(AttestationElements(Bytes{1}, nonce, 5, Bytes{7})), start + "2403053004010718");

@@ -2,55 +2,8 @@
 
 namespace tarnwel::cluster {
 
-namespace {
-
-// The value, if the field is there and of the right form.
-template <class T>
-std::optional<T> valueOf(const Result<std::optional<T>>& field) {
-    return field ? *field : std::nullopt;
-}
-
-}  // namespace
-
-uint64_t Args::number(uint8_t field, uint64_t max) {
-    return required(valueOf(fields.Uint(field, max)));
-}
-
-bool Args::isNull(uint8_t field) const {
-    const auto value = fields.Field(field);
-    return value && (*value)->Type == tlv::Type::Null;
-}
-
-int64_t Args::Int(uint8_t field, int64_t min, int64_t max) {
-    auto value = valueOf(fields.Int(field));
-    if (value && (*value < min || *value > max)) value.reset();
-    return required(value);
-}
-
-Bytes Args::Octets(uint8_t field, size_t min, size_t max) {
-    return Copy(required(valueOf(fields.Bytes(field, min, max))));
-}
-
-std::optional<Bytes> Args::OptOctets(uint8_t field, size_t min, size_t max) {
-    if (!fields.Field(field)) return std::nullopt;
-    return Octets(field, min, max);
-}
-
-std::optional<Bytes> Args::NullableOctets(uint8_t field, size_t min, size_t max) {
-    if (isNull(field)) return std::nullopt;
-    return Octets(field, min, max);
-}
-
-std::string Args::Str(uint8_t field, size_t max) {
-    return required(valueOf(fields.Str(field, max)));
-}
-
-bool Args::OptBool(uint8_t field) {
-    return fields.Field(field) && required(valueOf(fields.Bool(field)));
-}
-
 Result<void> Args::Err() const {
-    if (failed) return im::Status::InvalidCommand;
+    if (Failed()) return im::Status::InvalidCommand;
     return {};
 }
 

@@ -2,59 +2,25 @@
 
 #include <cstdint>
 #include <functional>
-#include <limits>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "matter/dm/cluster.h"
+#include "matter/tlv/fields.h"
 
 // The application clusters, and what they share.
 namespace tarnwel::cluster {
 
-// Reads a command's fields. A missing, mistyped or too large one gives zero and is remembered, so
-// one check after the last is enough:
+// Reads a command's fields:
 //
 //     Args args(fields);
 //     const auto level = args.Uint<uint8_t>(0);
-//     const auto time = args.NullableUint<uint16_t>(1);
-//     TRY(args.Err());  // InvalidCommand
-class Args {
-public:
-    explicit Args(tlv::Node fields) : fields(std::move(fields)) {}
-
-    template <class Number = uint64_t>
-    Number Uint(uint8_t field, uint64_t max = std::numeric_limits<Number>::max()) {
-        return static_cast<Number>(number(field, max));
-    }
-    // Nothing when the field is null.
-    template <class Number = uint64_t>
-    std::optional<Number> NullableUint(uint8_t field,
-                                       uint64_t max = std::numeric_limits<Number>::max()) {
-        if (isNull(field)) return std::nullopt;
-        return Uint<Number>(field, max);
-    }
-    int64_t Int(uint8_t field, int64_t min, int64_t max);
-    Bytes Octets(uint8_t field, size_t min, size_t max);
-    std::optional<Bytes> OptOctets(uint8_t field, size_t min, size_t max);
-    // Nothing when the field is null.
-    std::optional<Bytes> NullableOctets(uint8_t field, size_t min, size_t max);
-    std::string Str(uint8_t field, size_t max);  // octets, not characters
-    bool OptBool(uint8_t field);                 // false when absent
+//     TRY(args.Err());  // InvalidCommand if one was missing or wrong
+struct Args : tlv::Fields {
+    using Fields::Fields;
 
     Result<void> Err() const;
-
-private:
-    uint64_t number(uint8_t field, uint64_t max);
-    bool isNull(uint8_t field) const;
-    template <class T>
-    T required(std::optional<T> value) {
-        failed |= !value;
-        return value ? *std::move(value) : T{};
-    }
-
-    tlv::Node fields;
-    bool failed = false;
 };
 
 // A structure with these members: an event's data or a command's answer.

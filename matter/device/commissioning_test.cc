@@ -30,7 +30,7 @@ TEST(Commissioning, FromTheCodeToTheFabric) {
     for (const uint32_t question : {AttestationRequest, CSRRequest}) {
         const auto answer = home.Ask(phone, Credentials, question, With(Nonce));
         auto said = OctetsOf(answer, 0);
-        EXPECT_EQ(Copy(**tlv::DecodeStruct(said)->Bytes(2, 32, 32)), Nonce) << answer;
+        EXPECT_EQ(Copy(tlv::DecodeStruct(said)->Find(2)->Data), Nonce) << answer;
         Append(said, phone.AttestationChallenge());
         EXPECT_TRUE(crypto::VerifyP256(made->Key.Public(), said, OctetsOf(answer, 1)));
     }

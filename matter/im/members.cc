@@ -16,19 +16,6 @@ Result<std::optional<tlv::Node>> container(const tlv::Node& from, uint8_t tag, t
     return member;
 }
 
-Result<std::optional<uint64_t>> number(const tlv::Node& from, uint8_t tag, uint64_t max,
-                                       const char* label) {
-    const auto value = from.Uint(tag, max);
-    if (!value) return malformed(label);
-    return *value;
-}
-
-Result<std::optional<bool>> truth(const tlv::Node& from, uint8_t tag, const char* label) {
-    const auto value = from.Bool(tag);
-    if (!value) return malformed(label);
-    return *value;
-}
-
 Result<void> expect(const tlv::Node& from, tlv::Type type, const char* name) {
     if (from->Type == type) return {};
     return malformed(Format("{} is a {}, not a {}", name, String(from->Type),

@@ -1,13 +1,12 @@
 #pragma once
 
-#include <limits>
 #include <optional>
 #include <string>
 #include <type_traits>
 #include <vector>
 
 #include "matter/im/block.h"
-#include "matter/tlv/node.h"
+#include "matter/tlv/fields.h"
 
 // Reads the members of blocks and messages. Failures are ErrMalformed and name the member by its
 // `label`.
@@ -19,30 +18,13 @@ Error malformed(const std::string& detail);
 Result<std::optional<tlv::Node>> container(const tlv::Node& from, uint8_t tag, tlv::Type type,
                                            const char* label);
 
-Result<std::optional<uint64_t>> number(const tlv::Node& from, uint8_t tag, uint64_t max,
-                                       const char* label);
-Result<std::optional<bool>> truth(const tlv::Node& from, uint8_t tag, const char* label);
-
-// Reads a member into `into`. A plain number or bool is required, an optional one may be absent.
-template <class Number>
-Result<void> read(const tlv::Node& from, uint8_t tag, const char* label,
-                  std::optional<Number>& into) {
-    if constexpr (std::is_same_v<Number, bool>) {
-        TRY(into, truth(from, tag, label));
-    } else {
-        TRY(const auto value, number(from, tag, std::numeric_limits<Number>::max(), label));
-        if (value) into = static_cast<Number>(*value);
-    }
-    return {};
-}
-
-template <class Number>
-Result<void> read(const tlv::Node& from, uint8_t tag, const char* label, Number& into) {
-    std::optional<Number> value;
-    TRY(read(from, tag, label, value));
-    if (!value) return malformed(std::string(label) + " missing");
-    into = *value;
-    return {};
+// Reads a number or a truth value. An optional one may be absent.
+template <class T>
+Result<void> read(const tlv::Node& from, uint8_t tag, const char* label, T& into) {
+    tlv::Fields fields(from);
+    fields.Read(tag, into);
+    if (!fields.Failed()) return {};
+    return malformed(label + std::string(fields.Has(tag) ? "" : " missing"));
 }
 
 // Reads a required block within a block.

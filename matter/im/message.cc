@@ -59,7 +59,8 @@ Result<void> readFilter(const tlv::Node& from, uint8_t firstTag, Query& into) {
 }
 
 Result<bool> readOrFalse(const tlv::Node& from, uint8_t tag, const char* label) {
-    TRY(const auto value, truth(from, tag, label));
+    std::optional<bool> value;
+    TRY(read(from, tag, label, value));
     return value.value_or(false);
 }
 

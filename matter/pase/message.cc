@@ -1,14 +1,15 @@
 #include "matter/pase/message.h"
 
+#include <bitset>
 #include <initializer_list>
 
-#include "matter/pase/fields.h"
+#include "base/text.h"
+#include "matter/pase/reply.h"
+#include "matter/tlv/fields.h"
+#include "matter/tlv/reader.h"
 
 namespace tarnwel::pase {
 namespace {
-
-constexpr uint64_t maxUint16 = 0xFFFF;
-constexpr uint64_t maxUint32 = 0xFFFFFFFF;
 
 // A structure of octet strings with the tags 1, 2, …
 Result<Bytes> marshalOctets(std::initializer_list<ByteView> strings) {
@@ -20,22 +21,63 @@ Result<Bytes> marshalOctets(std::initializer_list<ByteView> strings) {
     return to.Finish();
 }
 
-Result<std::optional<SessionParams>> paramsIn(const fields& members) {
-    const auto* const found = members.Find(5);
-    if (found == nullptr) return std::optional<SessionParams>();
-    TRY(const auto inner, fields::Of(*found));
-    TRY(const auto params, readParams(inner));
+// Fails unless it is a structure whose fields occur only once.
+Result<void> check(const tlv::Node& structure) {
+    if (structure->Type != tlv::Type::Struct) return ErrMalformed;
+    std::bitset<256> seen;
+    for (const tlv::Node& field : structure.Kids()) {
+        if (field->Tag.Kind != tlv::TagKind::Context) continue;
+        const uint32_t number = field->Tag.Number;
+        if (seen.test(number)) return Errorf("pase: field {} repeated", number);
+        seen.set(number);
+    }
+    return {};
+}
+
+// Stricter than tlv::DecodeStruct, and with errors of its own.
+Result<tlv::Node> decode(ByteView payload) {
+    tlv::Reader reader(payload);
+    auto element = reader.Next();
+    if (element && (element->Type != tlv::Type::Struct || element->Tag != tlv::Anonymous)) {
+        return ErrMalformed;
+    }
+    while (element && reader.Depth() > 0) element = reader.Next();
+    if (!element) return Wrap("pase", element.error());
+    if (!reader.AtEnd()) return Error("pase: data after the message structure");
+    auto message = tlv::Decode(payload);
+    if (!message) return Wrap("pase", message.error());
+    TRY(check(*message));
+    return message;
+}
+
+// Reads a message's required fields, with the tags 1, 2, …
+template <class... Members>
+Result<void> read(const tlv::Node& message, Members&... members) {
+    tlv::Fields from(message);
+    uint8_t tag = 1;
+    (from.Read(tag++, members), ...);
+    if (from.Failed()) return Error("pase: " + from.Fault());
+    return {};
+}
+
+Result<std::optional<SessionParams>> paramsIn(const tlv::Node& message) {
+    const auto found = message.Field(5);
+    if (!found) return std::optional<SessionParams>();
+    TRY(check(*found));
+    TRY(const auto params, ParseSessionParams(*found));
     return params;
 }
 
-Result<std::optional<pbkdfParamResponse::pbkdf>> pbkdfIn(const fields& members) {
-    const auto* const found = members.Find(4);
-    if (found == nullptr) return std::optional<pbkdfParamResponse::pbkdf>();
-    TRY(const auto inner, fields::Of(*found));
-    TRY(const auto iterations, inner.NeedUint(1, maxUint32));
-    const auto* const salt = inner.Find(2);
-    if (salt == nullptr || salt->Element.Type != tlv::Type::Octets) return ErrMalformed;
-    return pbkdfParamResponse::pbkdf{static_cast<uint32_t>(iterations), Copy(salt->Element.Data)};
+Result<std::optional<pbkdfParamResponse::pbkdf>> pbkdfIn(const tlv::Node& message) {
+    const auto found = message.Field(4);
+    if (!found) return std::optional<pbkdfParamResponse::pbkdf>();
+    TRY(check(*found));
+    pbkdfParamResponse::pbkdf pbkdf;
+    TRY(read(*found, pbkdf.Iterations));
+    const auto* const salt = found->Find(2);
+    if (salt == nullptr || salt->Type != tlv::Type::Octets) return ErrMalformed;
+    pbkdf.Salt = Copy(salt->Data);
+    return pbkdf;
 }
 
 }  // namespace
@@ -53,13 +95,11 @@ Result<Bytes> pbkdfParamRequest::Marshal() const {
 }
 
 Result<pbkdfParamRequest> pbkdfParamRequest::Unmarshal(ByteView payload) {
-    TRY(const auto members, fields::OfMessage(payload));
+    TRY(const auto message, decode(payload));
     pbkdfParamRequest request;
-    TRY(request.InitiatorRandom, members.NeedOctets<32>(1));
-    TRY(request.InitiatorSessionID, members.NeedUint(2, maxUint16));
-    TRY(request.PasscodeID, members.NeedUint(3, maxUint16));
-    TRY(request.HasPBKDFParameters, members.NeedBool(4));
-    TRY(request.Params, paramsIn(members));
+    TRY(read(message, request.InitiatorRandom, request.InitiatorSessionID, request.PasscodeID,
+             request.HasPBKDFParameters));
+    TRY(request.Params, paramsIn(message));
     return request;
 }
 
@@ -81,39 +121,40 @@ Result<Bytes> pbkdfParamResponse::Marshal() const {
 }
 
 Result<pbkdfParamResponse> pbkdfParamResponse::Unmarshal(ByteView payload) {
-    TRY(const auto members, fields::OfMessage(payload));
+    TRY(const auto message, decode(payload));
     pbkdfParamResponse response;
-    TRY(response.InitiatorRandom, members.NeedOctets<32>(1));
-    TRY(response.ResponderRandom, members.NeedOctets<32>(2));
-    TRY(response.ResponderSessionID, members.NeedUint(3, maxUint16));
-    TRY(response.Pbkdf, pbkdfIn(members));
-    TRY(response.Params, paramsIn(members));
+    TRY(read(message, response.InitiatorRandom, response.ResponderRandom,
+             response.ResponderSessionID));
+    TRY(response.Pbkdf, pbkdfIn(message));
+    TRY(response.Params, paramsIn(message));
     return response;
 }
 
 Result<Bytes> pake1::Marshal() const { return marshalOctets({ProverShare}); }
 
 Result<pake1> pake1::Unmarshal(ByteView payload) {
-    TRY(const auto members, fields::OfMessage(payload));
-    TRY(const auto share, members.NeedOctets<65>(1));
-    return pake1{share};
+    TRY(const auto message, decode(payload));
+    pake1 pake;
+    TRY(read(message, pake.ProverShare));
+    return pake;
 }
 
 Result<Bytes> pake2::Marshal() const { return marshalOctets({VerifierShare, VerifierMac}); }
 
 Result<pake2> pake2::Unmarshal(ByteView payload) {
-    TRY(const auto members, fields::OfMessage(payload));
-    TRY(const auto share, members.NeedOctets<65>(1));
-    TRY(const auto mac, members.NeedOctets<32>(2));
-    return pake2{share, mac};
+    TRY(const auto message, decode(payload));
+    pake2 pake;
+    TRY(read(message, pake.VerifierShare, pake.VerifierMac));
+    return pake;
 }
 
 Result<Bytes> pake3::Marshal() const { return marshalOctets({ProverMac}); }
 
 Result<pake3> pake3::Unmarshal(ByteView payload) {
-    TRY(const auto members, fields::OfMessage(payload));
-    TRY(const auto mac, members.NeedOctets<32>(1));
-    return pake3{mac};
+    TRY(const auto message, decode(payload));
+    pake3 pake;
+    TRY(read(message, pake.ProverMac));
+    return pake;
 }
 
 }  // namespace tarnwel::pase

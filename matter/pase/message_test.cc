@@ -56,7 +56,7 @@ TEST(Request, Read) {
         {"unknown members", start + "240207 240300 2804 240901 c4010002000300 04 18",
          "session 7 passcode 0 known false params none"},
         {"unknown member that nests deeply", start + "240207 240300 2804" + deep + "18",
-         "session 7 passcode 0 known false params none"},
+         "pase: tlv: malformed message: nested too deeply"},
         {"nothing", "", "pase: end of input"},
         {"cut short", start + "240207", "pase: unexpected end of input"},
         {"not a structure", "1618", "pase: malformed message"},
@@ -124,7 +124,7 @@ TEST(SessionParams, OfOtherMessages) {
     EXPECT_EQ(in(paramsHex), "500 300 4000 22 12 0x1070000 1");
     EXPECT_EQ(in("1518"), "0 0 0 0 0 0x0 0");
     EXPECT_EQ(in("15 240101 240102 18"), "1 0 0 0 0 0x0 0");
-    EXPECT_EQ(in("15 260300000100 18"), "pase: malformed message");
+    EXPECT_EQ(in("15 260300000100 18"), "pase: field 3 is not an unsigned integer up to 65535");
     EXPECT_EQ(in("1718"), "pase: malformed message");
 }
 

@@ -1,8 +1,7 @@
 #include "matter/pase/params.h"
 
-#include <limits>
-
-#include "matter/pase/fields.h"
+#include "matter/pase/reply.h"
+#include "matter/tlv/fields.h"
 
 namespace tarnwel::pase {
 namespace {
@@ -19,22 +18,6 @@ void eachField(Params& params, Visit visit) {
     visit(7, params.MaxPathsPerInvoke);
 }
 
-template <class Structure>
-Result<SessionParams> paramsOf(const Structure& members) {
-    SessionParams params;
-    std::optional<Error> fault;
-    eachField(params, [&]<class Number>(uint8_t tag, Number& into) {
-        const auto value = members.Uint(tag, std::numeric_limits<Number>::max());
-        if (value) {
-            into = static_cast<Number>(value->value_or(0));
-        } else if (!fault) {
-            fault = value.error();
-        }
-    });
-    if (fault) return *fault;
-    return params;
-}
-
 }  // namespace
 
 void SessionParams::Write(tlv::Writer& to, tlv::Tag tag) const {
@@ -45,11 +28,14 @@ void SessionParams::Write(tlv::Writer& to, tlv::Tag tag) const {
     to.End();
 }
 
-Result<SessionParams> readParams(const fields& members) { return paramsOf(members); }
-
 Result<SessionParams> ParseSessionParams(const tlv::Node& structure) {
-    auto params = paramsOf(structure);
-    if (structure->Type != tlv::Type::Struct || !params) return ErrMalformed;
+    if (structure->Type != tlv::Type::Struct) return ErrMalformed;
+    tlv::Fields from(structure);
+    SessionParams params;
+    eachField(params, [&](uint8_t tag, auto& into) {
+        if (from.Has(tag)) from.Read(tag, into);
+    });
+    if (from.Failed()) return Error("pase: " + from.Fault());
     return params;
 }
 

@@ -34,6 +34,7 @@ inline constexpr SessionParams DefaultParams{
     .MaxPathsPerInvoke = 1,
 };
 
+// Absent ones are zero.
 Result<SessionParams> ParseSessionParams(const tlv::Node& structure);
 
 }  // namespace tarnwel::pase

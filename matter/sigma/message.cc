@@ -1,9 +1,7 @@
 #include "matter/sigma/message.h"
 
-#include <algorithm>
-
 #include "matter/sigma/sigma.h"
-#include "matter/tlv/node.h"
+#include "matter/tlv/fields.h"
 #include "matter/tlv/writer.h"
 
 namespace tarnwel::sigma {
@@ -13,67 +11,25 @@ constexpr size_t minSealedSize = 17;  // an octet and the tag
 constexpr size_t maxSealedSize = 2048;
 constexpr size_t maxCertificate = 400;
 
-// Reads the fields of a message. Missing and wrong ones are remembered, so that only Finish needs a
-// check.
-class reader {
-public:
-    explicit reader(ByteView payload) {
-        auto message = tlv::DecodeStruct(payload);
-        good = message.has_value();
-        if (good) from = *std::move(message);
-    }
+// Fails with ErrMalformed, whatever is missing or wrong.
+template <class Message, class Read>
+Result<Message> unmarshal(ByteView payload, Read read) {
+    const auto structure = tlv::DecodeStruct(payload);
+    if (!structure) return ErrMalformed;
+    tlv::Fields from(*structure);
+    Message message;
+    read(from, message);
+    if (from.Failed()) return ErrMalformed;
+    return message;
+}
 
-    template <size_t N>
-    void Allow(uint8_t tag, std::optional<std::array<uint8_t, N>>& into) {
-        if (const auto octets = keep(from.Bytes(tag, N, N))) {
-            std::copy(octets->begin(), octets->end(), into.emplace().begin());
-        }
-    }
-
-    void Allow(uint8_t tag, std::optional<uint16_t>& into) {
-        if (const auto value = keep(from.Uint(tag, 0xFFFF))) into = static_cast<uint16_t>(*value);
-    }
-
-    void Allow(uint8_t tag, std::optional<pase::SessionParams>& into) {
-        const auto field = from.Field(tag);
-        if (!field) return;
-        const auto params = pase::ParseSessionParams(*field);
-        Require(params.has_value());
-        if (params) into = *params;
-    }
-
-    template <class T>
-    void Need(uint8_t tag, T& into) {
-        std::optional<T> found;
-        Allow(tag, found);
-        Require(found.has_value());
-        if (found) into = *found;
-    }
-
-    // Gives no octets if the field is absent.
-    Bytes Octets(uint8_t tag, size_t min, size_t max) {
-        const auto octets = keep(from.Bytes(tag, min, max));
-        return octets ? Copy(*octets) : Bytes();
-    }
-
-    void Require(bool condition) { good = good && condition; }
-
-    template <class Message>
-    Result<Message> Finish(Message&& message) const {
-        if (!good) return ErrMalformed;
-        return std::forward<Message>(message);
-    }
-
-private:
-    template <class T>
-    std::optional<T> keep(const Result<std::optional<T>>& field) {
-        Require(field.has_value());
-        return field ? *field : std::nullopt;
-    }
-
-    tlv::Node from;
-    bool good;
-};
+void readParams(tlv::Fields& from, uint8_t tag, std::optional<pase::SessionParams>& into) {
+    const auto field = from.Field(tag);
+    if (!field) return;
+    const auto params = pase::ParseSessionParams(*field);
+    if (!params) return from.Fail(params.error().Text());
+    into = *params;
+}
 
 void writeParams(tlv::Writer& to, uint8_t tag, const std::optional<pase::SessionParams>& params) {
     if (params) params->Write(to, tag);
@@ -96,17 +52,16 @@ Result<Bytes> sigma1::Marshal() const {
 }
 
 Result<sigma1> sigma1::Unmarshal(ByteView payload) {
-    reader from(payload);
-    sigma1 message;
-    from.Need(1, message.InitiatorRandom);
-    from.Need(2, message.InitiatorSessionID);
-    from.Need(3, message.Destination);
-    from.Need(4, message.InitiatorKey);
-    from.Allow(5, message.Params);
-    from.Allow(6, message.Resume);
-    from.Allow(7, message.ResumeMac);
-    from.Require(message.Resume.has_value() == message.ResumeMac.has_value());
-    return from.Finish(std::move(message));
+    return unmarshal<sigma1>(payload, [](tlv::Fields& from, sigma1& message) {
+        from.Read(1, message.InitiatorRandom);
+        from.Read(2, message.InitiatorSessionID);
+        from.Read(3, message.Destination);
+        from.Read(4, message.InitiatorKey);
+        readParams(from, 5, message.Params);
+        from.Read(6, message.Resume);
+        from.Read(7, message.ResumeMac);
+        if (message.Resume.has_value() != message.ResumeMac.has_value()) from.Fail("resumption");
+    });
 }
 
 Result<Bytes> sigma2::Marshal() const {
@@ -122,15 +77,13 @@ Result<Bytes> sigma2::Marshal() const {
 }
 
 Result<sigma2> sigma2::Unmarshal(ByteView payload) {
-    reader from(payload);
-    sigma2 message;
-    from.Need(1, message.ResponderRandom);
-    from.Need(2, message.ResponderSessionID);
-    from.Need(3, message.ResponderKey);
-    message.Sealed = from.Octets(4, minSealedSize, maxSealedSize);
-    from.Require(!message.Sealed.empty());
-    from.Allow(5, message.Params);
-    return from.Finish(std::move(message));
+    return unmarshal<sigma2>(payload, [](tlv::Fields& from, sigma2& message) {
+        from.Read(1, message.ResponderRandom);
+        from.Read(2, message.ResponderSessionID);
+        from.Read(3, message.ResponderKey);
+        message.Sealed = from.Octets(4, minSealedSize, maxSealedSize);
+        readParams(from, 5, message.Params);
+    });
 }
 
 Result<Bytes> sigma3::Marshal() const {
@@ -142,11 +95,9 @@ Result<Bytes> sigma3::Marshal() const {
 }
 
 Result<sigma3> sigma3::Unmarshal(ByteView payload) {
-    reader from(payload);
-    sigma3 message;
-    message.Sealed = from.Octets(1, minSealedSize, maxSealedSize);
-    from.Require(!message.Sealed.empty());
-    return from.Finish(std::move(message));
+    return unmarshal<sigma3>(payload, [](tlv::Fields& from, sigma3& message) {
+        message.Sealed = from.Octets(1, minSealedSize, maxSealedSize);
+    });
 }
 
 Result<Bytes> sigma2Resume::Marshal() const {
@@ -161,13 +112,12 @@ Result<Bytes> sigma2Resume::Marshal() const {
 }
 
 Result<sigma2Resume> sigma2Resume::Unmarshal(ByteView payload) {
-    reader from(payload);
-    sigma2Resume message;
-    from.Need(1, message.ID);
-    from.Need(2, message.Mac);
-    from.Need(3, message.ResponderSessionID);
-    from.Allow(4, message.Params);
-    return from.Finish(std::move(message));
+    return unmarshal<sigma2Resume>(payload, [](tlv::Fields& from, sigma2Resume& message) {
+        from.Read(1, message.ID);
+        from.Read(2, message.Mac);
+        from.Read(3, message.ResponderSessionID);
+        readParams(from, 4, message.Params);
+    });
 }
 
 Result<Bytes> identity::Marshal() const {
@@ -182,14 +132,12 @@ Result<Bytes> identity::Marshal() const {
 }
 
 Result<identity> identity::Unmarshal(ByteView plain) {
-    reader from(plain);
-    identity who;
-    who.NOC = from.Octets(1, 1, maxCertificate);
-    from.Require(!who.NOC.empty());
-    who.ICAC = from.Octets(2, 0, maxCertificate);
-    from.Need(3, who.Signature);
-    from.Allow(4, who.Resume);
-    return from.Finish(std::move(who));
+    return unmarshal<identity>(plain, [](tlv::Fields& from, identity& who) {
+        who.NOC = from.Octets(1, 1, maxCertificate);
+        who.ICAC = from.OptOctets(2, 0, maxCertificate).value_or(Bytes());
+        from.Read(3, who.Signature);
+        from.Read(4, who.Resume);
+    });
 }
 
 Result<Bytes> identity::SignedText(const crypto::PointOctets& ownKey,

@@ -1,10 +1,8 @@
 #include "matter/tlv/node.h"
 
 #include <array>
-#include <limits>
 #include <vector>
 
-#include "base/text.h"
 #include "matter/tlv/reader.h"
 #include "matter/tlv/writer.h"
 
@@ -56,50 +54,9 @@ std::optional<Node> Node::Field(uint8_t number) const {
     return Node({at, kid});
 }
 
-namespace {
-
-Error badField(uint8_t number) { return malformed(Format("field {}", number)); }
-
-}  // namespace
-
-Result<std::optional<uint64_t>> Node::Uint(uint8_t field, uint64_t max) const {
-    const auto* kid = find(field);
-    if (kid == nullptr) return std::nullopt;
-    if (kid->element.Type != Type::Uint || kid->element.Uint > max) return badField(field);
-    return kid->element.Uint;
-}
-
-Result<std::optional<int64_t>> Node::Int(uint8_t field) const {
-    const auto* kid = find(field);
-    if (kid == nullptr) return std::nullopt;
-    if (kid->element.Type == Type::Int) return kid->element.Int;
-    constexpr uint64_t max = std::numeric_limits<int64_t>::max();
-    if (kid->element.Type != Type::Uint || kid->element.Uint > max) return badField(field);
-    return static_cast<int64_t>(kid->element.Uint);
-}
-
-Result<std::optional<bool>> Node::Bool(uint8_t field) const {
-    const auto* kid = find(field);
-    if (kid == nullptr) return std::nullopt;
-    if (kid->element.Type != Type::Bool) return badField(field);
-    return kid->element.Bool;
-}
-
-Result<std::optional<ByteView>> Node::Bytes(uint8_t field, size_t min, size_t max) const {
-    const auto* kid = find(field);
-    if (kid == nullptr) return std::nullopt;
-    const auto data = kid->element.Data;
-    if (kid->element.Type != Type::Octets || data.size() < min || data.size() > max) {
-        return badField(field);
-    }
-    return data;
-}
-
-Result<std::optional<std::string>> Node::Str(uint8_t field, size_t max) const {
-    const auto* kid = find(field);
-    if (kid == nullptr) return std::nullopt;
-    if (kid->element.Type != Type::String || kid->element.Data.size() > max) return badField(field);
-    return std::string(AsText(kid->element.Data));
+const Element* Node::Find(uint8_t number) const {
+    const auto* kid = find(number);
+    return kid == nullptr ? nullptr : &kid->element;
 }
 
 void Node::Write(Writer& to, Tag tag) const {

@@ -13,13 +13,13 @@ class Writer;
 
 // One element of a decoded message, including everything inside it. `->` gives the element itself:
 //
-//     TRY(const auto fields, DecodeStruct(octets));
-//     TRY(const auto level, fields.Uint(0, 254));       // std::optional: the field may be absent
-//     if (const auto list = fields.Field(1)) {
+//     TRY(const auto message, DecodeStruct(octets));
+//     if (const auto list = message.Field(1)) {
 //         for (const Node& entry : list->Kids()) sum += entry->Uint;
 //     }
 //
-// Copies are cheap: they share the message's octets and keep them alive. Any thread may read.
+// Fields (fields.h) reads numbers, texts and octets. Copies are cheap: they share the message's
+// octets and keep them alive. Any thread may read.
 class Node {
     struct item;
     struct message;
@@ -37,14 +37,7 @@ public:
 
     // The first child with this context tag.
     std::optional<Node> Field(uint8_t number) const;
-
-    // The value of that child. Empty when there is none; ErrMalformed when it has another type, is
-    // larger than `max` or has a length outside the limits.
-    Result<std::optional<uint64_t>> Uint(uint8_t field, uint64_t max) const;
-    Result<std::optional<int64_t>> Int(uint8_t field) const;  // also fitting unsigned ones
-    Result<std::optional<bool>> Bool(uint8_t field) const;
-    Result<std::optional<ByteView>> Bytes(uint8_t field, size_t min, size_t max) const;  // like Raw
-    Result<std::optional<std::string>> Str(uint8_t field, size_t max) const;  // may hold any octets
+    const Element* Find(uint8_t number) const;  // the same, owned by the message; null if none
 
     // Writes it under another tag, with everything inside it encoded again in the fewest octets.
     // Fails when a peer has used tags that aren't allowed there.

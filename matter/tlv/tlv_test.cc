@@ -140,42 +140,6 @@ TEST(Tlv, NodesAreEncodedAgain) {
     EXPECT_EQ(written("16 240301 18"), "tlv: tag not allowed here: array member tagged 3");
 }
 
-template <class T>
-std::string field(const Result<std::optional<T>>& value) {
-    if (!value) return value.error().Text();
-    if (!*value) return "absent";
-    if constexpr (std::is_same_v<T, ByteView>) {
-        return Hex(**value);
-    } else {
-        return Show(**value);
-    }
-}
-
-TEST(Tlv, Fields) {
-    // {1: 256, 2: +5, 3: 2^63, 4: 0aff, 5: "a\xff", 6: true, 1: 7, (common profile) 9: 1}
-    const auto node =
-        DecodeStruct(FromHex("15 25 01 00 01 20 02 05 27 03 00 00 00 00 00 00 00 80 30 04 02 0a ff"
-                             "2c 05 02 61 ff 29 06 24 01 07 44 09 00 01 18"));
-    ASSERT_TRUE(node);
-    const auto bad = [](int number) { return Format("tlv: malformed message: field {}", number); };
-
-    EXPECT_EQ(field(node->Uint(1, 256)), "256");  // the first of two values
-    EXPECT_EQ(field(node->Uint(1, 255)), bad(1));
-    EXPECT_EQ(field(node->Uint(2, 255)), bad(2));
-    EXPECT_EQ(field(node->Uint(9, 255)), "absent");
-    EXPECT_EQ(field(node->Int(1)), "256");
-    EXPECT_EQ(field(node->Int(2)), "5");
-    EXPECT_EQ(field(node->Int(3)), bad(3));
-    EXPECT_EQ(field(node->Bytes(4, 0, 2)), "0aff");
-    EXPECT_EQ(field(node->Bytes(4, 3, 9)), bad(4));
-    EXPECT_EQ(field(node->Bytes(4, 0, 1)), bad(4));
-    EXPECT_EQ(field(node->Bytes(5, 0, 9)), bad(5));
-    EXPECT_EQ(field(node->Str(5, 2)), "a\xff");
-    EXPECT_EQ(field(node->Str(5, 1)), bad(5));
-    EXPECT_EQ(field(node->Bool(6)), "true");
-    EXPECT_EQ(field(node->Bool(1)), bad(1));
-}
-
 // The deepest nesting that fits a stranger's datagram.
 TEST(Tlv, ReadsDeepNestingWithoutDescending) {
     Bytes octets(100'000, 0x16);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "matter/tlv/node.h"
+#include "matter/tlv/fields.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::matter {
@@ -19,11 +19,10 @@ Bytes OctetsOf(const std::string& answer, int field) {
 crypto::PointOctets KeyOf(const std::string& answer) {
     const auto elements = tlv::DecodeStruct(OctetsOf(answer, 0));
     if (!elements) return {};
-    const auto request = elements->Bytes(1, 0, 1000);
+    const auto request = tlv::Fields(*elements).Octets(1, 0, 1000);
     const auto bits = kit::FromHex("03 42 00 04");  // an uncompressed point in DER
-    const auto found =
-        std::search((*request)->begin(), (*request)->end(), bits.begin(), bits.end());
-    if ((*request)->end() - found < 68) return {};
+    const auto found = std::search(request.begin(), request.end(), bits.begin(), bits.end());
+    if (request.end() - found < 68) return {};
     crypto::PointOctets key;
     std::copy_n(found + 3, key.size(), key.begin());
     return key;

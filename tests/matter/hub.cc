@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "matter/tlv/fields.h"
 #include "tests/kit/octets.h"
 #include "tests/matter/cluster_probe.h"
 
@@ -186,8 +187,7 @@ Result<std::string> Hub::subscribe(const Asked& what, uint16_t min, uint16_t max
     TRY(auto all, collect(*talk, std::move(first)));
     TRY(const auto message, talk->Receive(patience));
     TRY(const auto answer, tlv::DecodeStruct(message.Payload));
-    TRY(const auto id, answer.Uint(0, UINT32_MAX));
-    Subscription = static_cast<uint32_t>(id.value_or(0));
+    Subscription = tlv::Fields(answer).Uint<uint32_t>(0);
     return all;
 }
 
@@ -205,12 +205,11 @@ Result<std::string> Hub::collect(transport::Exchange& on, transport::Message rep
             TRY(const auto next, im::EventReport::Decode(one));
             if (next.Data) all += (all.empty() ? "" : ", ") + showEvent(next.Data->Path);
         }
-        TRY(const auto more, part.Bool(3));
-        TRY(const auto last, part.Bool(4));
-        if (!last.value_or(false)) {
+        tlv::Fields from(part);
+        if (!from.OptBool(4)) {
             TRY(send(on, im::Opcode::StatusResponse, must(im::StatusResponse().Marshal())));
         }
-        if (!more.value_or(false)) return all;
+        if (!from.OptBool(3)) return all;
         TRY(report, on.Receive(patience));
     }
 }
@@ -220,9 +219,9 @@ void Hub::hear(const transport::Message& message) {
     const auto talk = message.Exchange();
     const auto part = tlv::DecodeStruct(message.Payload);
     if (!talk || !part) return;
-    const auto id = part->Uint(0, UINT32_MAX);
+    const auto id = tlv::Fields(*part).Uint<uint32_t>(0);
     if (const auto all = collect(**talk, message)) {
-        reports.Offer(Format("#{}: {}", id ? id->value_or(0) : 0, *all));
+        reports.Offer(Format("#{}: {}", id, *all));
     }
 }
 
