@@ -79,6 +79,14 @@ TEST_F(SubscriptionTest, IntervalsCountFromTheEndOfTheLastReport) {
     EXPECT_NE(admin->Hear(on).find("2: true"), std::string::npos);
 }
 
+// Otherwise it would report without pause.
+TEST_F(SubscriptionTest, LeavesASecondBetweenReportsWithoutNews) {
+    establish(*admin, light1, 0, 0);
+    ASSERT_FALSE(admin->Called(20ms));
+    EXPECT_EQ(list().at(0).MaxInterval, 1);
+    EXPECT_TRUE(afterExactly(*admin, 1s));
+}
+
 TEST_F(SubscriptionTest, ChangesDuringAReportAreReportedAgain) {
     int changes = 2;  // in the first report, and in the next
     oddCluster->onRead = [&] {

@@ -131,6 +131,8 @@ bool subscriptions::isActive(uint32_t id) const {
 subscriptions::pointer subscriptions::add(uint32_t id,
                                           const std::shared_ptr<transport::Session>& session,
                                           im::SubscribeRequest wanted) {
+    // The device may choose a longer interval than it was asked for; 0 would keep it busy.
+    wanted.MaxIntervalCeiling = std::max<uint16_t>(wanted.MaxIntervalCeiling, 1);
     table.push_back({std::make_shared<subscription>(around, id, session, std::move(wanted),
                                                     [this] { sweeper.Set(Duration::zero()); })});
     return table.back().holder;
