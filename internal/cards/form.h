@@ -15,12 +15,13 @@ namespace tarnwel::cards {
 // How a field is typed and stored. An empty field removes its member, unless it is a secret.
 enum class Kind : uint8_t {
     Text,
-    Bool,      // stored only if it differs from Field::On
-    Secret,    // a string that is never shown; an empty field keeps it
-    Int,       // a whole number
-    Number,    // any number, with its digits as typed
-    Duration,  // a string such as "1h30m"
-    Lines,     // a list of strings, one per line
+    Bool,        // stored only if it differs from Field::On
+    Secret,      // a string that is never shown; an empty field keeps it
+    Int,         // a whole number
+    Number,      // any number, with its digits as typed
+    Coordinate,  // a Number that may also be typed with a comma for its point
+    Duration,    // a string such as "1h30m"
+    Lines,       // a list of strings, one per line
 };
 
 struct Field {

@@ -95,21 +95,17 @@ json::Value linesValue(std::string_view text) {
     return list;
 }
 
-// Much of the world writes a comma for the point.
-std::string withPoint(Kind kind, std::string_view text) {
-    std::string number(text);
-    if (kind == Kind::Number) std::ranges::replace(number, ',', '.');
-    return number;
-}
-
 // Parses a text that isn't empty.
 Result<json::Value> parse(Kind kind, std::string_view text) {
-    auto number = json::Value::Number(withPoint(kind, text));  // null for ".5", "+5", "007", "NaN"
+    std::string digits(text);
+    if (kind == Kind::Coordinate) std::ranges::replace(digits, ',', '.');
+    auto number = json::Value::Number(digits);  // null for ".5", "+5", "007", "NaN"
     switch (kind) {
         case Kind::Int:
             if (number.Whole()) return number;
             return Error(Quote(text) + " isn't a whole number");
         case Kind::Number:
+        case Kind::Coordinate:
             if (number.Real()) return number;
             return Error(Quote(text) + " isn't a number");
         case Kind::Duration:
@@ -137,9 +133,9 @@ Result<void> set(json::Value& object, const Field& field, std::string_view typed
 // Whether the file has a text where the form writes none, such as "port": "80". It looks right in
 // the form, so nobody would change it there.
 bool isMistyped(const json::Value& object, const Field& field) {
-    const bool isText = lookup(object, field.Key).Is() == json::Kind::Text;
-    return isText &&
-           (field.Kind == Kind::Bool || field.Kind == Kind::Int || field.Kind == Kind::Number);
+    constexpr Kind others[] = {Kind::Bool, Kind::Int, Kind::Number, Kind::Coordinate};
+    return lookup(object, field.Key).Is() == json::Kind::Text &&
+           std::ranges::count(others, field.Kind) > 0;
 }
 
 Result<void> setAll(json::Value& object, const std::vector<Field>& fields, std::string_view prefix,

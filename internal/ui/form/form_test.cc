@@ -17,7 +17,8 @@ const cards::Form lamps{
                {.Key = "gain", .Label = "Gain", .Kind = Kind::Number},
                {.Key = "wait", .Label = "Wait", .Kind = Kind::Duration},
                {.Key = "rooms", .Label = "Rooms", .Kind = Kind::Lines},
-               {.Key = "dry", .Label = "Dry run", .Kind = Kind::Bool}},
+               {.Key = "dry", .Label = "Dry run", .Kind = Kind::Bool},
+               {.Key = "east", .Label = "Longitude", .Kind = Kind::Coordinate}},
     .Lists = {{.Key = "lamps",
                .Title = "Lamps",
                .Item = "lamp",
@@ -99,7 +100,7 @@ TEST(Form, Apply) {
 }
 
 TEST(Form, RefusesNumbersThatJsonCannotHold) {
-    for (const char* text : {".5", "+5", "007", "5.", "NaN", "Inf", "0x10", "1e999", "1,5,0"}) {
+    for (const char* text : {".5", "+5", "007", "5.", "NaN", "Inf", "0x10", "1e999", "1,200"}) {
         EXPECT_EQ(applied("", {{"f.gain", text}}), Format("Gain: \"{}\" isn't a number", text));
         EXPECT_EQ(applied("", {{"f.port", text}}),
                   Format("Port: \"{}\" isn't a whole number", text));
@@ -116,9 +117,9 @@ TEST(Form, SavingItUnchangedChangesNothing) {
     EXPECT_EQ(view.Inputs[1].Value, "");
 }
 
-TEST(Form, TakesACommaForThePoint) {
-    EXPECT_EQ(applied("", {{"f.gain", "-115,1372"}}), R"({"gain":-115.1372})");
-    EXPECT_EQ(applied("", {{"f.port", "8,5"}}), R"(Port: "8,5" isn't a whole number)");
+TEST(Form, TakesACommaForACoordinatesPoint) {
+    EXPECT_EQ(applied("", {{"f.east", "-115,1372"}}), R"({"east":-115.1372})");
+    EXPECT_EQ(applied("", {{"f.east", "1,5,0"}}), R"(Longitude: "1,5,0" isn't a number)");
 }
 
 TEST(Form, SavingItMendsNumbersAndBoxesThatAreTexts) {

@@ -52,7 +52,8 @@ Markup control(const form::Input& input) {
                                      input.Saved ? "saved; leave empty to keep it" : "not set");
             break;
         case Kind::Int: field.Attributes = Write(R"(inputmode="numeric")"); break;
-        case Kind::Number:  // an iPhone's keyboard for decimals has no minus
+        case Kind::Number:
+        case Kind::Coordinate:  // an iPhone's keyboard for decimals has no minus
         case Kind::Text:
         case Kind::Duration: field.Attributes = Write(R"(autocapitalize="off")"); break;
     }
