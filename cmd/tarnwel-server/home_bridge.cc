@@ -38,7 +38,7 @@ void offerRun(ui::Config& config, bridgerun::Run& run) {
         config.CameraCodes = [&run] { return otherCodes(run); };
     }
     config.RestartDriver = [&run](const std::string& name) { return run.Health().Restart(name); };
-    config.CameraSettings = run.CameraPages();
+    config.Cameras = run.CameraPages();
 }
 
 }  // namespace

@@ -158,9 +158,6 @@ std::string SettingsPage(const driver::Table& drivers, std::string_view maker,
 
 cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::World& world) {
     const auto all = std::make_shared<const devicePages>(drivers, world);
-    const auto noCamera = [](const std::string& key) {
-        return cards::CameraAnswer{.Failure = Error("no camera settings for " + key)};
-    };
     return {
         .List = [all] { return all->List(); },
         .Page =
@@ -169,19 +166,9 @@ cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver:
                 return page ? page(key) : std::nullopt;
             },
         .Save =
-            [=](const std::string& key, const json::Value& values) {
+            [all](const std::string& key, const json::Value& values) {
                 const auto& save = all->Of(key).Save;
                 return save ? save(key, values) : Error("no device " + key);
-            },
-        .CameraRead =
-            [=](const Context& context, const std::string& key) {
-                const auto& read = all->Of(key).CameraRead;
-                return read ? read(context, key) : noCamera(key);
-            },
-        .CameraWrite =
-            [=](const Context& context, const std::string& key, const cards::CameraValues& values) {
-                const auto& write = all->Of(key).CameraWrite;
-                return write ? write(context, key, values) : noCamera(key);
             },
     };
 }

@@ -78,8 +78,6 @@ TEST_F(Offers, ADevicesKeyNamesItsDriver) {
     EXPECT_EQ(kit::Show(pages.Save("lamp:fan:1", {})), "lamp");
     EXPECT_EQ(kit::Show(pages.Save("fan:1", {})), "fan");
     EXPECT_EQ(kit::Show(pages.Save("fans:1", {})), "no device fans:1");
-    EXPECT_EQ(pages.CameraRead(Context::Root(Clock), "fan:1").Failure.value().Text(),
-              "no camera settings for fan:1");
     EXPECT_FALSE(pages.Page("fan:1"));
     EXPECT_TRUE(pages.List().empty());
 }

@@ -358,11 +358,12 @@ void Run::announce() const {
              : Format("ready to pair; tarnwel-server bridge pin{} shows the code", config.DirArg));
 }
 
-std::optional<cards::CameraSettings> Run::CameraPages() const {
+std::vector<cards::Camera> Run::CameraPages() const {
+    std::vector<cards::Camera> all;
     for (const auto& driver : drivers) {
-        if (driver.Running.CameraPages) return driver.Running.CameraPages;
+        std::ranges::copy(driver.Running.CameraPages, std::back_inserter(all));
     }
-    return std::nullopt;
+    return all;
 }
 
 }  // namespace tarnwel::bridgerun

@@ -60,7 +60,7 @@ public:
     const std::vector<const Served*>& Children() const { return children; }
     const std::vector<const Served*>& Cameras() const { return cameras; }
     const std::vector<matterbridge::Source>& Sources() const { return sources; }
-    std::optional<cards::CameraSettings> CameraPages() const;
+    std::vector<cards::Camera> CameraPages() const;
     health::Registry& Health() { return health; }
 
 private:

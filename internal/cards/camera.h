@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/clock.h"
 #include "base/context.h"
 #include "base/error.h"
 #include "internal/cards/integration.h"
@@ -61,20 +60,19 @@ struct CameraLook {
 enum class Direction : uint8_t { Left, Right, Up, Down };
 enum class Stride : uint8_t { Small, Medium, Large };  // how far one press turns it
 
-// The cameras of one driver. `camera` is a place in List, from 0.
-struct CameraSettings {
-    std::function<std::vector<CameraRef>()> List;  // always the same
-    std::function<CameraAnswer(const Context&, size_t camera)> Read;
-    // Writes the values that differ from the camera's, and runs the actions. `now` sets the
-    // camera's clock.
-    std::function<CameraAnswer(const Context&, size_t camera, const CameraValues&, WallTime now)>
-        Write;
+// A camera that keeps settings of its own. Some can turn, too.
+struct Camera {
+    std::string Key;  // in the form of DeviceRef::Key
+    std::string Name;
+    std::function<CameraAnswer(const Context&)> Read;
+    // Writes the values that differ from the camera's, and runs the actions.
+    std::function<CameraAnswer(const Context&, const CameraValues&)> Write;
 
     // All four, or none.
-    std::function<CameraLook(const Context&, size_t camera)> Look;
-    std::function<CameraLook(const Context&, size_t camera, Direction, Stride)> Turn;
-    std::function<CameraLook(const Context&, size_t camera, int view)> GoTo;
-    std::function<CameraLook(const Context&, size_t camera, const std::string& name)> Save;
+    std::function<CameraLook(const Context&)> Look;
+    std::function<CameraLook(const Context&, Direction, Stride)> Turn;
+    std::function<CameraLook(const Context&, int view)> GoTo;
+    std::function<CameraLook(const Context&, const std::string& name)> Save;
 };
 
 }  // namespace tarnwel::cards

@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "base/context.h"
 #include "base/result.h"
 #include "internal/cards/camera.h"
 #include "internal/cards/form.h"
@@ -29,12 +28,12 @@ struct Fact {
 struct DevicePage {
     std::string Name;
     std::string Maker;
-    std::string What;                 // a short description
-    std::vector<Fact> Facts;          // shown above the form
-    std::optional<cards::Form> Form;  // none: nothing can be changed
-    json::Value Values;               // the object that the form edits
-    std::string Add;                  // the card that signs in to its account again, if any
-    bool Camera = false;              // it has settings of its own, kept in the camera
+    std::string What;                     // a short description
+    std::vector<Fact> Facts;              // shown above the form
+    std::optional<cards::Form> Form;      // none: nothing can be changed
+    json::Value Values;                   // the object that the form edits
+    std::string Add;                      // the card that signs in to its account again, if any
+    std::optional<cards::Camera> Camera;  // if it keeps settings of its own
 };
 
 // Any function may be missing. They are called on the page's threads, several at once.
@@ -43,9 +42,6 @@ struct DeviceSettings {
     std::function<std::optional<DevicePage>(const std::string& key)> Page;
     // Stores the edited Values. The page shows a failure.
     std::function<Result<void>(const std::string& key, const json::Value& values)> Save;
-    std::function<CameraAnswer(const Context&, const std::string& key)> CameraRead;
-    std::function<CameraAnswer(const Context&, const std::string& key, const CameraValues&)>
-        CameraWrite;
 };
 
 }  // namespace tarnwel::cards

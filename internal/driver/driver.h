@@ -93,7 +93,7 @@ struct Running {
     std::vector<hap::AccessoryPtr> Accessories;
     std::vector<CamServer> Cameras;
     driver::Devices Devices;
-    std::optional<cards::CameraSettings> CameraPages;  // the page shows those of one driver only
+    std::vector<cards::Camera> CameraPages;  // of cameras that no page of Driver::Devices shows
 };
 
 // A record of the driver's list, for the card "Remove devices".

@@ -62,7 +62,7 @@ struct Config {
     std::function<Result<SetupCode>()> BridgeCode;
     std::function<std::vector<CameraCode>()> CameraCodes;
     std::function<Result<void>(const std::string& driver)> RestartDriver;
-    std::optional<cards::CameraSettings> CameraSettings;
+    std::vector<cards::Camera> Cameras;  // those with pages of their own
 
     // What the drivers offer.
     std::vector<cards::ConfigFile> Files;

@@ -74,31 +74,19 @@ zone::Zone zoneOf(const driver::Settings& settings) {
     return zone::Zone::Load(settings.TimeZone).value_or(zone::Zone::Local());
 }
 
-cards::CameraSettings cameraPages(const std::vector<Accessory*>& cameras, const zone::Zone& zone) {
-    std::vector<cards::CameraRef> list;
-    list.reserve(cameras.size());
-    for (const auto* camera : cameras) {
-        list.push_back({camera->Saved.DeviceKey(), camera->Saved.Label()});
-    }
+cards::Camera pageOf(Accessory& camera, const zone::Zone& zone) {
+    auto& steering = camera.Steering();
     return {
-        .List = [list] { return list; },
-        .Read = [cameras](const Context& context,
-                          size_t at) { return cameras.at(at)->Settings(context); },
-        .Write = [cameras, zone](
-                     const Context& context, size_t at, const auto& values,
-                     WallTime) { return cameras.at(at)->SetSettings(context, values, zone); },
-        .Look = [cameras](const Context& context,
-                          size_t at) { return cameras.at(at)->Steering().Look(context); },
-        .Turn =
-            [cameras](const Context& context, size_t at, auto direction, auto stride) {
-                return cameras.at(at)->Steering().Turn(context, direction, stride);
-            },
-        .GoTo = [cameras](const Context& context, size_t at,
-                          int view) { return cameras.at(at)->Steering().GoToView(context, view); },
-        .Save =
-            [cameras](const Context& context, size_t at, const std::string& name) {
-                return cameras.at(at)->Steering().SaveView(context, name);
-            },
+        .Key = camera.Saved.DeviceKey(),
+        .Name = camera.Saved.Label(),
+        .Read = std::bind_front(&Accessory::Settings, &camera),
+        .Write = [&camera, zone](
+                     const Context& context,
+                     const auto& values) { return camera.SetSettings(context, values, zone); },
+        .Look = std::bind_front(&Steering::Look, &steering),
+        .Turn = std::bind_front(&Steering::Turn, &steering),
+        .GoTo = std::bind_front(&Steering::GoToView, &steering),
+        .Save = std::bind_front(&Steering::SaveView, &steering),
     };
 }
 
@@ -106,6 +94,7 @@ Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
     std::vector<Accessory*> cameras;
+    const auto zone = zoneOf(env.Settings);
     for (const auto& camera : saved) {
         const auto published = publish(env, running, camera);
         if (!published) {
@@ -113,13 +102,13 @@ Result<driver::Running> start(const driver::Env& env) {
             continue;
         }
         cameras.push_back(*published);
+        running.CameraPages.push_back(pageOf(**published, zone));
         auto& health = env.Health.Add("reolink", camera.Label());
         health.Ready();  // no request has been made yet
         cameras.back()->Reached = health.Reporter();
         cameras.back()->Start();
     }
     if (!saved.empty()) running.Devices.Make<Listeners>(env.Ctx, env, cameras);
-    if (!cameras.empty()) running.CameraPages = cameraPages(cameras, zoneOf(env.Settings));
     return running;
 }
 

@@ -110,7 +110,7 @@ TEST(ReolinkDriver, ACameraThatNeverTellsItsSerialNumberIsAskedOnceAfterEachOuta
 TEST(ReolinkDriver, ACameraThatCannotStartDoesNotAffectTheOthers) {
     kit::DriverHome home(Driver());
     ASSERT_EQ(home.Start(), "ok");
-    EXPECT_FALSE(home.Running.CameraPages);
+    EXPECT_TRUE(home.Running.CameraPages.empty());
     EXPECT_EQ(talk(home, MailPort, "QUIT\r\n"), "refused");
 
     home.SetAccounts(R"({"reolink":[{"name":"A","serial":"1","address":"nonsense"},
@@ -122,7 +122,7 @@ TEST(ReolinkDriver, ACameraThatCannotStartDoesNotAffectTheOthers) {
     ASSERT_EQ(home.Start(), "ok");
     ASSERT_EQ(home.Running.Cameras.size(), 1);
     EXPECT_EQ(home.Running.Cameras[0].Key, "reolink:4");
-    EXPECT_EQ(home.Running.CameraPages->List().at(0).Name, "Reolink");
+    EXPECT_EQ(home.Running.CameraPages.at(0).Name, "Reolink");
     for (const auto* line : {"reolink A: no address saved",
                              "reolink B: no UID or serial number saved; set it up again",
                              "reolink C: ", "reolink E: saved twice; keeping the first",

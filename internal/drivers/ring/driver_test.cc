@@ -396,8 +396,7 @@ TEST_F(Ring, DevicePages) {
     EXPECT_EQ(save("ring:valve:3", R"({"save_battery":true})"), "ok");
     EXPECT_FALSE(Saved().Items[2].Hidden || Saved().Items[2].SaveBattery);
     EXPECT_EQ(save("ring:valve:4", "{}"), "no Ring device ring:valve:4 in accounts.json");
-    EXPECT_EQ(pages.CameraRead(root, "ring:valve:3").Failure.value().Text(),
-              "no Ring camera ring:valve:3");
+    EXPECT_FALSE(pages.Page("ring:valve:3")->Camera);
 }
 
 TEST_F(Ring, ACamerasPageWritesOnlyWhatWasChangedOnIt) {
@@ -407,8 +406,8 @@ TEST_F(Ring, ACamerasPageWritesOnlyWhatWasChangedOnIt) {
                     Reply(R"({"doorbots":[{"id":1,"led_status":null,"siren_status":{}}]})"));
     home.Web.Answer(settings, Reply(R"({"motion_settings":{"motion_detection_enabled":true}})"));
 
-    const auto answer = home.Row.Devices(home.World)
-                            .CameraWrite(root, "ring:camera:1", {{"motion", "0"}, {"siren", "1"}});
+    const auto page = home.Row.Devices(home.World).Page("ring:camera:1");
+    const auto answer = page->Camera->Write(root, {{"motion", "0"}, {"siren", "1"}});
     EXPECT_EQ(fake::TakeWrites(home.Web),
               "PATCH " + settings + R"( {"motion_settings":{"motion_detection_enabled":false}})" +
                   "\nPUT " + fake::API + "/clients_api/doorbots/1/siren_on");

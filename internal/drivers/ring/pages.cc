@@ -72,43 +72,6 @@ std::vector<cards::DeviceRef> listDevices(const World& world) {
     return devices;
 }
 
-std::optional<cards::DevicePage> pageOf(const World& world, const std::string& key) {
-    auto saved = Accounts.Load(world).value_or(std::vector<Account>());
-    const auto [account, item] = findItem(saved, key);
-    if (item == nullptr) return std::nullopt;
-
-    cards::DevicePage page{.Name = item->Label(),
-                           .Maker = "Ring",
-                           .What = labelOf(*item),
-                           .Facts = {{"Ring account", account->Email}},
-                           .Add = "ring",
-                           .Camera = item->IsCamera()};
-    if (item->IsCamera()) {
-        page.Facts.push_back(item->Battery ? driver::BatteryFact(*item->Battery)
-                                           : cards::Fact{"Battery", "not known yet"});
-    }
-    const bool mayHaveBattery = item->IsCamera() && item->Battery.value_or(true);
-    driver::OfferChoices(page, {.Hidden = item->Hidden, .SaveBattery = item->SaveBattery},
-                         mayHaveBattery ? batteryHelp : "");
-    return page;
-}
-
-Result<void> save(const World& world, const std::string& key, const driver::Choices& choices) {
-    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        bool found = false;
-        for (auto& account : saved) {
-            for (auto& item : account.Items) {
-                if (item.Key() != key) continue;
-                found = true;
-                item.Hidden = choices.Hidden;
-                if (item.IsCamera()) item.SaveBattery = choices.SaveBattery;
-            }
-        }
-        if (!found) return Errorf("no Ring device {} in accounts.json", key);
-        return {};
-    });
-}
-
 // The settings stored in a camera.
 
 struct cameraSwitch {
@@ -144,15 +107,6 @@ struct remoteCamera {
     }
 };
 
-Result<remoteCamera> reachCamera(const World& world, const std::string& key) {
-    TRY(auto saved, Accounts.Load(world));
-    const auto [account, item] = findItem(saved, key);
-    const auto id = item != nullptr && item->IsCamera() ? item->Number() : std::nullopt;
-    if (!id) return Error("no Ring camera " + key);
-    TRY(auto client, SharedClient(world, account->Email));
-    return remoteCamera{std::move(client), *id};
-}
-
 std::vector<CameraSetting> settingsOf(const Positions& positions) {
     std::vector<CameraSetting> settings;
     for (const auto& [which, on] : positions) {
@@ -170,17 +124,14 @@ bool asksFor(const cards::CameraValues& values, const std::string& key, bool on)
     return value != values.end() && value->second == (on ? "1" : "0");
 }
 
-// Reads the camera. With `values` it then writes the changed ones and reads the camera again.
-Result<CameraAnswer> exchange(const Context& context, const World& world, const std::string& key,
-                              const cards::CameraValues* values) {
-    TRY(const auto camera, reachCamera(world, key));
+// Reads the camera, writes the values that differ, and then reads it again.
+Result<CameraAnswer> exchange(const Context& context, const remoteCamera& camera,
+                              const cards::CameraValues& values) {
     TRY(const auto before, camera.Read(context));
     CameraAnswer answer{.Settings = settingsOf(before)};
-    if (values == nullptr) return answer;
-
     Positions written;
     for (const auto& [which, on] : before) {
-        if (!asksFor(*values, which->key, !on)) continue;
+        if (!asksFor(values, which->key, !on)) continue;
         if (const auto set = which->set(context, *camera.client, camera.id, !on)) {
             written.emplace_back(which, !on);
         } else {
@@ -188,6 +139,7 @@ Result<CameraAnswer> exchange(const Context& context, const World& world, const 
         }
     }
 
+    if (written.empty() && answer.Problems.empty()) return answer;
     const auto after = camera.Read(context);
     if (!after) {
         answer.Problems.push_back("Couldn't read the camera again to check: " +
@@ -202,8 +154,56 @@ Result<CameraAnswer> exchange(const Context& context, const World& world, const 
     return answer;
 }
 
-CameraAnswer answerOf(const Result<CameraAnswer>& outcome) {
-    return outcome ? *outcome : CameraAnswer{.Failure = outcome.error()};
+cards::Camera cameraOf(const World& world, const Account& account, const Item& item) {
+    const auto write = [world, email = account.Email, id = item.Number().value_or(0)](
+                           const Context& context, const cards::CameraValues& values) {
+        const auto answer = [&]() -> Result<CameraAnswer> {
+            TRY(auto client, SharedClient(world, email));
+            return exchange(context, {std::move(client), id}, values);
+        }();
+        return answer ? *answer : CameraAnswer{.Failure = answer.error()};
+    };
+    return {.Key = item.Key(),
+            .Name = item.Label(),
+            .Read = [write](const Context& context) { return write(context, {}); },
+            .Write = write};
+}
+
+std::optional<cards::DevicePage> pageOf(const World& world, const std::string& key) {
+    auto saved = Accounts.Load(world).value_or(std::vector<Account>());
+    const auto [account, item] = findItem(saved, key);
+    if (item == nullptr) return std::nullopt;
+
+    cards::DevicePage page{.Name = item->Label(),
+                           .Maker = "Ring",
+                           .What = labelOf(*item),
+                           .Facts = {{"Ring account", account->Email}},
+                           .Add = "ring"};
+    if (item->IsCamera()) {
+        page.Camera = cameraOf(world, *account, *item);
+        page.Facts.push_back(item->Battery ? driver::BatteryFact(*item->Battery)
+                                           : cards::Fact{"Battery", "not known yet"});
+    }
+    const bool mayHaveBattery = item->IsCamera() && item->Battery.value_or(true);
+    driver::OfferChoices(page, {.Hidden = item->Hidden, .SaveBattery = item->SaveBattery},
+                         mayHaveBattery ? batteryHelp : "");
+    return page;
+}
+
+Result<void> save(const World& world, const std::string& key, const driver::Choices& choices) {
+    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
+        bool found = false;
+        for (auto& account : saved) {
+            for (auto& item : account.Items) {
+                if (item.Key() != key) continue;
+                found = true;
+                item.Hidden = choices.Hidden;
+                if (item.IsCamera()) item.SaveBattery = choices.SaveBattery;
+            }
+        }
+        if (!found) return Errorf("no Ring device {} in accounts.json", key);
+        return {};
+    });
 }
 
 }  // namespace
@@ -215,15 +215,6 @@ cards::DeviceSettings devicePages(const World& world) {
         .Save =
             [world](const std::string& key, const json::Value& values) {
                 return save(world, key, driver::ChoicesOf(values));
-            },
-        .CameraRead =
-            [world](const Context& context, const std::string& key) {
-                return answerOf(exchange(context, world, key, nullptr));
-            },
-        .CameraWrite =
-            [world](const Context& context, const std::string& key,
-                    const cards::CameraValues& values) {
-                return answerOf(exchange(context, world, key, &values));
             },
     };
 }

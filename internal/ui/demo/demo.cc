@@ -58,18 +58,17 @@ void offerHelper(Config& config) {
 
 void offerDevices(Config& config) {
     const auto cameras = madeUpBridge(config.Now()).Cameras;
-    std::vector<cards::CameraRef> pages;
     std::vector<CameraCode> codes;
     for (const auto& camera : cameras) {
-        pages.push_back({camera.Key, camera.Name});
+        config.Cameras.push_back({
+            .Key = camera.Key,
+            .Name = camera.Name,
+            .Read = [](auto&&...) { return cards::CameraAnswer{.Settings = madeUpCamera()}; },
+            .Write = [](auto&&...) { return cards::CameraAnswer{.Failure = Error(errDemo)}; },
+        });
         codes.push_back({.Name = camera.Name, .Paired = camera.Paired});
     }
     config.CameraCodes = [codes] { return codes; };
-    config.CameraSettings = {
-        .List = [pages] { return pages; },
-        .Read = [](auto&&...) { return cards::CameraAnswer{.Settings = madeUpCamera()}; },
-        .Write = [](auto&&...) { return cards::CameraAnswer{.Failure = Error(errDemo)}; },
-    };
     config.Accounts = madeUpAccounts;
     config.Discovered = [now = config.Now()] { return madeUpDiscovery(now); };
 }

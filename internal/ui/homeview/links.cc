@@ -34,12 +34,10 @@ SettingsLinks::SettingsLinks(const Config& config) : config(config) {
             }
         }
     }
-    if (config.CameraSettings && config.CameraSettings->List) {
-        for (const auto& [key, name] : config.CameraSettings->List()) {
-            const auto path = byKey[key] = CameraPath(key);
-            const auto [entry, first] = cameras.emplace(folded(name), path);
-            if (!first) entry->second.clear();
-        }
+    for (const auto& camera : config.Cameras) {
+        const auto path = byKey[camera.Key] = CameraPath(camera.Key);
+        const auto [entry, first] = cameras.emplace(folded(camera.Name), path);
+        if (!first) entry->second.clear();
     }
     for (const auto& file : config.Files) pages.insert("/files/" + file.Name);
 }

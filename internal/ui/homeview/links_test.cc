@@ -15,10 +15,7 @@ TEST(SettingsLinks, LeadToADeviceOnlyWhenNoOtherFits) {
                                              {"plug:3", "Fan", "Acme", "P2"},
                                              {"plug:a/1", "Lamp", "Acme", "P1"}};
     };
-    page.Config.CameraSettings.emplace().List = [] {
-        return std::vector<cards::CameraRef>{
-            {"cam:1", "Yard"}, {"cam:2", "front door"}, {"cam:3", "Front Door"}};
-    };
+    page.Config.Cameras = {{"cam:1", "Yard"}, {"cam:2", "front door"}, {"cam:3", "Front Door"}};
     page.Config.Files = {{.Name = "doors.json"}};
     page.Config.SettingsPage = [](const std::string&, const std::string& model) { return model; };
 

@@ -1,8 +1,6 @@
 #include "internal/ui/pages/camera.h"
 
 #include <algorithm>
-#include <limits>
-#include <optional>
 
 #include "base/base64.h"
 #include "base/text.h"
@@ -46,35 +44,11 @@ constexpr stride strides[] = {
     {"large", cards::Stride::Large, "A lot"},
 };
 
-struct camera : cards::CameraRef {
-    size_t Number = 0;
-
-    std::string Path(std::string_view below = "") const {
-        return homeview::CameraPath(Key) += below;
-    }
-};
-
-std::optional<camera> cameraOf(const Config& config, const Visit& visit) {
-    const auto all = CamerasWithPages(config);
-    const auto which = visit.Request.PathValue("key");
-    auto found = std::ranges::find(all, which, &cards::CameraRef::Key);
-    // Older links have the camera's number.
-    if (const auto number = ParseNumber<size_t>(which); found == all.end() && number) {
-        found = all.begin() + static_cast<ptrdiff_t>(std::min(*number, all.size()));
-    }
-    if (found == all.end()) return std::nullopt;
-    return camera{*found, static_cast<size_t>(found - all.begin())};
+std::string steeringPath(const cards::Camera& camera, std::string_view what) {
+    return Format("{}/ptz/{}", homeview::CameraPath(camera.Key), what);
 }
 
-CameraSettingsBlock settingsOf(const Config& config, const camera& camera) {
-    return {config, camera.Name, camera.Path()};
-}
-
-bool turns(const cards::CameraSettings& cameras) {
-    return cameras.Look && cameras.Turn && cameras.GoTo && cameras.Save;
-}
-
-Markup lookCard(const camera& camera) {
+Markup lookCard(const cards::Camera& camera) {
     const auto wake =
         SubmitRow({.Label = "Wake the camera and show where it looks", .Busy = waking}, wakingNote);
     return Draw(look::Card{.Title = "Where it looks", .Width = look::Width::Wide},
@@ -82,19 +56,19 @@ Markup lookCard(const camera& camera) {
                             Paragraph("Turn the camera with the arrows, and save the views you "
                                       "want again: each saved view is a switch in the Home app "
                                       "that turns the camera there, for you or an automation."),
-                            lookID, CameraForm(camera.Path("/ptz/look"), lookID, wake)));
+                            lookID, CameraForm(steeringPath(camera, "look"), lookID, wake)));
 }
 
-Markup settingsCard(const Config& config, const camera& camera) {
+Markup settingsCard(const cards::Camera& camera) {
     return Draw(
         look::Card{.Title = camera.Name, .Width = look::Width::Wide},
         html::Write("{}{}{}",
                     Paragraph("These settings are kept in the camera itself, the same ones the "
                               "maker's app shows. Home's own camera settings (recording, "
                               "notifications, what counts as activity) stay in the Home app."),
-                    settingsOf(config, camera)
-                        .Unread({.Label = "Wake the camera and show its settings", .Busy = waking},
-                                wakingNote),
+                    UnreadSettings(
+                        camera, {.Label = "Wake the camera and show its settings", .Busy = waking},
+                        wakingNote),
                     Small("Waking a battery camera uses a little of its battery. Close any live "
                           "view of it in the Home app first.")));
 }
@@ -102,20 +76,19 @@ Markup settingsCard(const Config& config, const camera& camera) {
 // One press of a button in the block "camera-look".
 class press {
 public:
-    press(const Frame& frame, Visit& visit, camera camera)
+    press(const Frame& frame, Visit& visit, const cards::Camera& camera)
         : frame(frame),
-          cameras(*frame.Config.CameraSettings),
+          camera(camera),
           visit(visit),
-          target(std::move(camera)),
           limited(visit.Ctx, CameraTimeout),
           step(strideOf(visit)) {}
 
-    http::Response Look() { return answer(cameras.Look(limited, target.Number), {}); }
+    http::Response Look() { return answer(camera.Look(limited), {}); }
 
     http::Response Turn() {
         const auto* way = std::ranges::find(directions, visit.Value("dir"), &direction::Name);
         if (way == std::end(directions)) return http::PlainText(400, "no such direction");
-        const auto seen = cameras.Turn(limited, target.Number, way->Value, step.Value);
+        const auto seen = camera.Turn(limited, way->Value, step.Value);
         logSuccess(seen, Format("turned {}", way->Name));
         return answer(seen, {});
     }
@@ -123,7 +96,7 @@ public:
     http::Response GoTo() {
         const auto id = ParseNumber<int>(visit.Value("view")).value_or(0);
         if (id < 1) return http::PlainText(400, "no such view");
-        const auto seen = cameras.GoTo(limited, target.Number, id);
+        const auto seen = camera.GoTo(limited, id);
         logSuccess(seen, Format("turned to view {}", id));
         Markup success;
         for (const auto& view : seen.Views) {
@@ -134,7 +107,7 @@ public:
 
     http::Response Save() {
         const std::string name(Trim(visit.Value("name")));
-        const auto seen = cameras.Save(limited, target.Number, name);
+        const auto seen = camera.Save(limited, name);
         logSuccess(seen, "view saved");
         const auto restart = frame.RestartButton({.Stay = true, .Style = look::Style::Secondary});
         return answer(
@@ -152,17 +125,17 @@ private:
     }
 
     void logSuccess(const CameraLook& seen, std::string_view what) const {
-        if (!seen.Failure) frame.Config.Logf("ui: {} {} by {}", target.Name, what, visit.Client());
+        if (!seen.Failure) frame.Config.Logf("ui: {} {} by {}", camera.Name, what, visit.Client());
     }
 
     http::Response answer(const CameraLook& seen, Markup notice) const {
         if (seen.Failure) {
-            frame.Config.Logf("ui: {} pan and tilt: {}", target.Name, *seen.Failure);
+            frame.Config.Logf("ui: {} pan and tilt: {}", camera.Name, *seen.Failure);
             notice = look::Notice(Tone::Bad, "Couldn't do that: " + seen.Failure->Text());
         }
         if (seen.Fixed) return Fragment(notice += Paragraph("This camera doesn't turn."));
         if (seen.Failure && seen.Picture.empty() && seen.Views.empty()) {
-            return Fragment(notice += TryAgain(target.Path("/ptz/look"), lookID));
+            return Fragment(notice += TryAgain(steeringPath(camera, "look"), lookID));
         }
         return Fragment(html::Write(R"({}<div class="steering">{}{}</div>{}{})", notice,
                                     picture(seen), arrows(), views(seen), saving()));
@@ -176,7 +149,7 @@ private:
         }
         return html::Write(
             R"(<img class="sight" src="data:image/jpeg;base64,{}" alt="What {} sees now">)",
-            EncodeBase64(seen.Picture), target.Name);
+            EncodeBase64(seen.Picture), camera.Name);
     }
 
     Markup arrows() const {
@@ -190,7 +163,7 @@ private:
                           {std::string(one.Name), std::string(one.Label), &one == &step});
         });
         return CameraForm(
-            target.Path("/ptz/turn"), lookID,
+            steeringPath(camera, "turn"), lookID,
             html::Write(
                 R"(<div class="arrows">{}</div>
 <fieldset class="choices"><legend>Each press turns it</legend><div class="row">{}</div></fieldset>{}
@@ -208,7 +181,7 @@ private:
                 view.ID, view.ID, view.Name);
         });
         return CameraForm(
-            target.Path("/ptz/view"), lookID,
+            steeringPath(camera, "view"), lookID,
             html::Write(
                 R"({}<div class="row"><b>Saved views:</b>{}<small class="busy">Turning the camera…</small></div>)",
                 look::Hidden("step", step.Name), buttons));
@@ -221,62 +194,36 @@ private:
             .Help = "Saving with a name you've used before moves that view here.",
             .Attributes = html::Write(R"(required maxlength="31" placeholder="Gate")")};
         return CameraForm(
-            target.Path("/ptz/save"), lookID,
+            steeringPath(camera, "save"), lookID,
             html::Write(
                 "{}{}{}", look::Hidden("step", step.Name), Draw(name),
                 SubmitRow({.Label = "Save this view", .Busy = "Saving…", .ID = "save-view"}, "")));
     }
 
     const Frame& frame;
-    const cards::CameraSettings& cameras;
+    const cards::Camera& camera;
     Visit& visit;
-    const camera target;
     const Scope limited;
     const stride& step;
 };
 
 }  // namespace
 
-std::vector<cards::CameraRef> CamerasWithPages(const Config& config) {
-    if (!config.CameraSettings || !config.CameraSettings->List) return {};
-    return config.CameraSettings->List();
-}
-
 http::Response CameraPage(Frame& frame, Visit& visit) {
-    const auto& config = frame.Config;
-    const auto camera = cameraOf(config, visit);
+    const auto camera = CameraOf(frame.Config, visit);
     if (!camera) return Gone();
     const auto head = html::Write("<div>{}{}</div>", BackLink("Back to Devices", "/devices"),
                                   look::Head(camera->Name));
-    return frame.Render({.Title = camera->Name, .Tab = Tab::Devices, .Head = head},
-                        html::Write(R"(<div class="cards">{}{}</div>)",
-                                    When(turns(*config.CameraSettings), lookCard(*camera)),
-                                    settingsCard(config, *camera)));
-}
-
-http::Response CameraRead(Frame& frame, Visit& visit) {
-    const auto& config = frame.Config;
-    const auto camera = cameraOf(config, visit);
-    if (!camera) return Gone();
-    return settingsOf(config, *camera).Read(visit, [&](const Context& context) {
-        return config.CameraSettings->Read(context, camera->Number);
-    });
-}
-
-http::Response CameraWrite(Frame& frame, Visit& visit) {
-    const auto& config = frame.Config;
-    const auto camera = cameraOf(config, visit);
-    if (!camera) return Gone();
-    return settingsOf(config, *camera)
-        .Write(visit, [&](const Context& context, const auto& values) {
-            return config.CameraSettings->Write(context, camera->Number, values, config.Now());
-        });
+    return frame.Render(
+        {.Title = camera->Name, .Tab = Tab::Devices, .Head = head},
+        html::Write(R"(<div class="cards">{}{}</div>)",
+                    When(camera->Look != nullptr, lookCard(*camera)), settingsCard(*camera)));
 }
 
 http::Response CameraPanAndTilt(Frame& frame, Visit& visit) {
-    const auto camera = cameraOf(frame.Config, visit);
+    const auto camera = CameraOf(frame.Config, visit);
     if (!camera) return Gone();
-    if (!turns(*frame.Config.CameraSettings)) return http::NotFound();
+    if (!camera->Look) return http::NotFound();
     if (!visit.ReadForm()) return http::PlainText(400, "bad form");
     press press(frame, visit, *camera);
     const auto what = visit.Request.PathValue("what");

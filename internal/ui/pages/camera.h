@@ -1,8 +1,5 @@
 #pragma once
 
-#include <string>
-#include <vector>
-
 #include "internal/ui/pages/frame.h"
 
 namespace tarnwel::ui::pages {
@@ -10,10 +7,6 @@ namespace tarnwel::ui::pages {
 // A camera's page: the settings that are stored in the camera, and where it looks. The page asks
 // the camera only when a person presses a button, since that wakes it.
 http::Response CameraPage(Frame& frame, Visit& visit);
-http::Response CameraRead(Frame& frame, Visit& visit);
-http::Response CameraWrite(Frame& frame, Visit& visit);
 http::Response CameraPanAndTilt(Frame& frame, Visit& visit);
-
-std::vector<cards::CameraRef> CamerasWithPages(const Config& config);
 
 }  // namespace tarnwel::ui::pages

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "internal/ui/form/form.h"
+#include "internal/ui/homeview/links.h"
 #include "internal/ui/pages/controls.h"
 
 namespace tarnwel::ui::pages {
@@ -47,8 +48,9 @@ Markup groups(const std::vector<CameraSetting>& settings) {
     return all;
 }
 
-http::Response answer(const std::string& path, Markup notice,
+http::Response answer(const cards::Camera& camera, Markup notice,
                       const std::vector<CameraSetting>& settings) {
+    const auto path = homeview::CameraPath(camera.Key);
     if (settings.empty()) return Fragment(notice += TryAgain(path + "/read", blockID));
     auto content = groups(settings);
     content += SubmitRow(
@@ -57,46 +59,61 @@ http::Response answer(const std::string& path, Markup notice,
     return Fragment(notice += CameraForm(path, blockID, content, Scroll::ToTop));
 }
 
-Markup failed(const CameraSettingsBlock& block, std::string_view what, const Error& error) {
-    block.Config.Logf("ui: {} settings: {}", block.Name, error);
+Markup failed(const Config& config, const cards::Camera& camera, std::string_view what,
+              const Error& error) {
+    config.Logf("ui: {} settings: {}", camera.Name, error);
     return look::Notice(Tone::Bad, Format("{}: {}", what, error));
 }
 
-Markup written(const CameraSettingsBlock& block, const Visit& visit,
-               const cards::CameraAnswer& outcome) {
-    if (outcome.Failure)
-        return failed(block, "Couldn't change the camera's settings", *outcome.Failure);
-    const auto line = Format("ui: {} settings changed by {}", block.Name, visit.Client());
-    if (outcome.Problems.empty()) {
-        block.Config.Logf(line);
+Markup written(const Config& config, const cards::Camera& camera, const Visit& visit,
+               const std::vector<std::string>& problems) {
+    const auto line = Format("ui: {} settings changed by {}", camera.Name, visit.Client());
+    if (problems.empty()) {
+        config.Logf(line);
         return look::Notice(Tone::Ok, "Saved in the camera.");
     }
-    block.Config.Logf(line + ", but: " + ListText(outcome.Problems));
+    config.Logf(line + ", but: " + ListText(problems));
     return html::Write(
         R"(<div class="notice bad" role="alert"><p>Some changes didn't take:</p>{}</div>)",
-        Bullets(outcome.Problems));
+        Bullets(problems));
 }
 
 }  // namespace
 
-Markup CameraSettingsBlock::Unread(const look::Button& button, std::string_view busyNote) const {
+std::optional<cards::Camera> CameraOf(const Config& config, const Visit& visit) {
+    const auto key = visit.Request.PathValue("key");
+    for (const auto& camera : config.Cameras) {
+        if (camera.Key == key) return camera;
+    }
+    // Older links have the camera's number.
+    const auto number = ParseNumber<size_t>(key);
+    if (number && *number < config.Cameras.size()) return config.Cameras[*number];
+    const auto page =
+        config.Devices && config.Devices->Page ? config.Devices->Page(key) : std::nullopt;
+    return page ? page->Camera : std::nullopt;
+}
+
+Markup UnreadSettings(const cards::Camera& camera, const look::Button& button,
+                      std::string_view busyNote) {
     return html::Write(R"(<div id="{}" class="fields">{}</div>)", blockID,
-                       CameraForm(Path + "/read", blockID, SubmitRow(button, busyNote)));
+                       CameraForm(homeview::CameraPath(camera.Key) + "/read", blockID,
+                                  SubmitRow(button, busyNote)));
 }
 
-http::Response CameraSettingsBlock::Read(
-    Visit& visit, const std::function<cards::CameraAnswer(const Context&)>& read) const {
-    const auto outcome = read(Scope(visit.Ctx, CameraTimeout));
-    return answer(
-        Path,
-        outcome.Failure ? failed(*this, "Couldn't reach the camera", *outcome.Failure) : Markup(),
-        outcome.Settings);
+http::Response CameraRead(Frame& frame, Visit& visit) {
+    const auto camera = CameraOf(frame.Config, visit);
+    if (!camera) return Gone();
+    const auto outcome = camera->Read(Scope(visit.Ctx, CameraTimeout));
+    Markup notice;
+    if (outcome.Failure) {
+        notice = failed(frame.Config, *camera, "Couldn't reach the camera", *outcome.Failure);
+    }
+    return answer(*camera, notice, outcome.Settings);
 }
 
-http::Response CameraSettingsBlock::Write(
-    Visit& visit,
-    const std::function<cards::CameraAnswer(const Context&, const cards::CameraValues&)>& write)
-    const {
+http::Response CameraWrite(Frame& frame, Visit& visit) {
+    const auto camera = CameraOf(frame.Config, visit);
+    if (!camera) return Gone();
     const auto read = visit.ReadBody();
     const auto posted = read ? http::PostedForm(visit.Request) : read.error();
     if (!posted) return http::PlainText(400, "bad form");
@@ -108,8 +125,12 @@ http::Response CameraSettingsBlock::Write(
         const auto shown = form::ShownName(name);
         if (!posted->Has(shown) || posted->Get(shown) != posted->Last(name)) values[name] = value;
     }
-    const auto outcome = write(Scope(visit.Ctx, CameraTimeout), values);
-    return answer(Path, written(*this, visit, outcome), outcome.Settings);
+    const auto outcome = camera->Write(Scope(visit.Ctx, CameraTimeout), values);
+    const auto notice = outcome.Failure
+                            ? failed(frame.Config, *camera, "Couldn't change the camera's settings",
+                                     *outcome.Failure)
+                            : written(frame.Config, *camera, visit, outcome.Problems);
+    return answer(*camera, notice, outcome.Settings);
 }
 
 Markup CameraForm(std::string_view path, std::string_view target, const Markup& content,

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <functional>
-#include <string>
+#include <optional>
 #include <string_view>
 
 #include "internal/cards/camera.h"
@@ -12,23 +11,16 @@ namespace tarnwel::ui::pages {
 
 inline constexpr auto CameraTimeout = std::chrono::seconds(90);  // a battery camera has to wake
 
-// The block "camera-settings" of a camera's or a device's page. If the camera fails, the block says
-// so, and the request still succeeds.
-struct CameraSettingsBlock {
-    const ui::Config& Config;
-    std::string Name;  // for the log
-    std::string Path;  // where its form posts; reading is at Path + "/read"
+// The camera that the visit's path names.
+std::optional<cards::Camera> CameraOf(const Config& config, const Visit& visit);
 
-    // The block as the page first shows it: a button that asks the camera.
-    Markup Unread(const look::Button& button, std::string_view busyNote) const;
-
-    http::Response Read(Visit& visit,
-                        const std::function<cards::CameraAnswer(const Context&)>& read) const;
-    http::Response Write(
-        Visit& visit,
-        const std::function<cards::CameraAnswer(const Context&, const cards::CameraValues&)>& write)
-        const;
-};
+// The block "camera-settings" of a camera's or a device's page, as the page first shows it: a
+// button that asks the camera. These handlers answer the block's requests. If the camera fails, the
+// block says so, and the request still succeeds.
+Markup UnreadSettings(const cards::Camera& camera, const look::Button& button,
+                      std::string_view busyNote);
+http::Response CameraRead(Frame& frame, Visit& visit);
+http::Response CameraWrite(Frame& frame, Visit& visit);
 
 // After an answer, ToTop scrolls up to the notice: in a long form that is far from the button.
 enum class Scroll : uint8_t { Stay, ToTop };

@@ -23,32 +23,29 @@ const std::vector<cards::CameraSetting> settings{
 class CameraTest : public testing::Test {
 protected:
     CameraTest() {
-        page.Config.CameraSettings = {
-            .List =
-                [] {
-                    return std::vector<cards::CameraRef>{{"cam:a", "Yard"}, {"cam:b", "Gate"}};
-                },
+        page.Config.Cameras = {{.Key = "cam:a"}, {.Key = "cam:b"}};
+        page.Config.Cameras[1] = {
+            .Key = "cam:b",
+            .Name = "Gate",
             .Read =
-                [this](const Context& context, size_t) {
+                [this](const Context& context) {
                     EXPECT_EQ(context.Deadline(), page.Clock.Now().Mono + std::chrono::seconds(90));
                     return answer;
                 },
             .Write =
-                [this](const Context&, size_t camera, const CameraValues& values, WallTime) {
-                    asked = Format("{}: led {}", camera, values.at("led"));
+                [this](const Context&, const CameraValues& values) {
+                    written = values;
                     return answer;
                 },
-            .Look = [this](const Context&, size_t) { return seen; },
+            .Look = [this](const Context&) { return seen; },
             .Turn =
-                [this](const Context&, size_t, cards::Direction way, cards::Stride stride) {
+                [this](const Context&, cards::Direction way, cards::Stride stride) {
                     const bool left = way == cards::Direction::Left;
                     return did(Format("turn {} {}", left ? "left" : "elsewhere",
                                       static_cast<int>(stride)));
                 },
-            .GoTo = [this](const Context&, size_t,
-                           int view) { return did(Format("go to {}", view)); },
-            .Save = [this](const Context&, size_t,
-                           const std::string& name) { return did("save " + name); },
+            .GoTo = [this](const Context&, int view) { return did(Format("go to {}", view)); },
+            .Save = [this](const Context&, const std::string& name) { return did("save " + name); },
         };
     }
 
@@ -60,6 +57,7 @@ protected:
     CameraAnswer answer{.Settings = settings};
     CameraLook seen{.Picture = {0xff, 0xd8}, .Views = {{2, "Path"}}};
     std::string asked;
+    CameraValues written;
     kit::WebPage page;
 };
 
@@ -96,17 +94,11 @@ TEST_F(CameraTest, WritesTheLastValueOfEachName) {
         EXPECT_THAT(TextOf(page.Post("/camera/cam:b?led=2", {{"led", "0"}, {"led", "1"}})),
                     testing::StartsWith(c.shown));
         EXPECT_THAT(page.Logged(), HasSubstr(c.logged));
-        EXPECT_EQ(asked, "1: led 1");
+        EXPECT_EQ(written, (CameraValues{{"led", "1"}}));
     }
 }
 
 TEST_F(CameraTest, WritesOnlyWhatWasChangedOnThePage) {
-    CameraValues written;
-    page.Config.CameraSettings->Write = [&](const Context&, size_t, const CameraValues& values,
-                                            WallTime) {
-        written = values;
-        return answer;
-    };
     page.Post("/camera/cam:b", {{"led", "0"},
                                 {"led", "1"},
                                 {"was:led", "1"},
@@ -137,7 +129,7 @@ TEST_F(CameraTest, PansAndTilts) {
     };
     for (const auto& c : cases) {
         asked.clear();
-        const auto got = page.Post(Format("/camera/cam:a/ptz/{}", c.what), c.form);
+        const auto got = page.Post(Format("/camera/cam:b/ptz/{}", c.what), c.form);
         EXPECT_EQ(got.Status, c.status) << c.what;
         EXPECT_THAT(got.Body, HasSubstr(c.shown));
         EXPECT_EQ(asked, c.asked);
@@ -145,21 +137,22 @@ TEST_F(CameraTest, PansAndTilts) {
 }
 
 TEST_F(CameraTest, ShowsWhatIsLeftAfterAFailure) {
-    const auto save = [&] { return TextOf(page.Post("/camera/cam:a/ptz/save")); };
+    const auto save = [&] { return TextOf(page.Post("/camera/cam:b/ptz/save")); };
     seen = {.Views = {{2, "Path"}}, .Failure = Error("busy")};
     EXPECT_THAT(save(), AllOf(HasSubstr("Couldn't do that: busy"), HasSubstr("Saved views: Path"),
                               Not(HasSubstr("in the camera."))));
     seen.Views.clear();
     EXPECT_THAT(save(), HasSubstr("Couldn't do that: busy Try again"));
     seen = {.Fixed = true};
-    EXPECT_EQ(TextOf(page.Post("/camera/cam:a/ptz/look")), "This camera doesn't turn.");
+    EXPECT_EQ(TextOf(page.Post("/camera/cam:b/ptz/look")), "This camera doesn't turn.");
     EXPECT_THAT(page.Logged(), Not(HasSubstr("view saved")));
 }
 
 TEST_F(CameraTest, OneThatCannotTurnHasOnlySettings) {
-    page.Config.CameraSettings->Turn = nullptr;
-    EXPECT_THAT(TextOf(page.Get("/camera/cam:a")),
-                AllOf(HasSubstr("show its settings"), Not(HasSubstr("Where it looks"))));
+    for (const char* path : {"/camera/cam:a", "/camera/0"}) {  // older links have its number
+        EXPECT_THAT(TextOf(page.Get(path)),
+                    AllOf(HasSubstr("show its settings"), Not(HasSubstr("Where it looks"))));
+    }
     EXPECT_EQ(page.Post("/camera/cam:a/ptz/look").Status, 404);
 }
 

@@ -25,14 +25,9 @@ std::optional<device> deviceOf(const Config& config, const Visit& visit) {
     if (!config.Devices || !config.Devices->Page || key.empty()) return std::nullopt;
     auto page = config.Devices->Page(key);
     if (!page) return std::nullopt;
-    page->Camera = page->Camera && config.Devices->CameraRead && config.Devices->CameraWrite;
     // The page shows no lists, and a post without their rows would empty them.
     if (page->Form) page->Form->Lists.clear();
     return device{*std::move(page), key};
-}
-
-CameraSettingsBlock cameraOf(const Config& config, const device& device) {
-    return {config, device.Key, device.Path() + "/camera"};
 }
 
 Markup facts(const device& device) {
@@ -51,7 +46,7 @@ Markup settings(const device& device, const form::View& view) {
         Draw(look::Button{.Label = "Save", .Busy = "Saving…"}));
 }
 
-Markup inTheCamera(const Config& config, const device& device) {
+Markup inTheCamera(const device& device) {
     if (!device.Camera) return {};
     const look::Button ask{.Label = "Show the camera's settings",
                            .Style = look::Style::Secondary,
@@ -61,7 +56,7 @@ Markup inTheCamera(const Config& config, const device& device) {
         Write("{}{}{}",
               Paragraph("These settings are kept in the camera itself, the same ones the maker's "
                         "app shows, and change as soon as you save them."),
-              cameraOf(config, device).Unread(ask, "This can take up to a minute."),
+              UnreadSettings(*device.Camera, ask, "This can take up to a minute."),
               Small("Asking can wake a battery camera, which uses a little of its battery.")));
 }
 
@@ -88,7 +83,7 @@ http::Response render(const Frame& frame, const device& device, const form::View
         Write(R"(<section class="card">{}{}{}</section>{}{})", facts(device),
               settings(device, view),
               When(restart, frame.RestartButton({.Stay = true, .Style = look::Style::Secondary})),
-              inTheCamera(frame.Config, device), accountLinks(device)));
+              inTheCamera(device), accountLinks(device)));
 }
 
 form::View stored(const device& device) {
@@ -124,26 +119,6 @@ http::Response DevicePost(Frame& frame, Visit& visit) {
     config.Logf("ui: settings of {} saved", device->Key);
     const auto fresh = deviceOf(config, visit).value_or(*device);
     return render(frame, fresh, stored(fresh), {.Flash = "Saved. Restart the helper to use it."});
-}
-
-http::Response DeviceCameraRead(Frame& frame, Visit& visit) {
-    const auto& config = frame.Config;
-    const auto device = deviceOf(config, visit);
-    if (!device) return Gone();
-    if (!device->Camera) return http::NotFound();
-    return cameraOf(config, *device).Read(visit, [&](const Context& context) {
-        return config.Devices->CameraRead(context, device->Key);
-    });
-}
-
-http::Response DeviceCameraWrite(Frame& frame, Visit& visit) {
-    const auto& config = frame.Config;
-    const auto device = deviceOf(config, visit);
-    if (!device) return Gone();
-    if (!device->Camera) return http::NotFound();
-    return cameraOf(config, *device).Write(visit, [&](const Context& context, const auto& values) {
-        return config.Devices->CameraWrite(context, device->Key, values);
-    });
 }
 
 }  // namespace tarnwel::ui::pages

@@ -8,7 +8,5 @@ namespace tarnwel::ui::pages {
 // cameras the settings that are stored in them. The device's key is one segment of the path.
 http::Response DevicePage(Frame& frame, Visit& visit);
 http::Response DevicePost(Frame& frame, Visit& visit);
-http::Response DeviceCameraRead(Frame& frame, Visit& visit);
-http::Response DeviceCameraWrite(Frame& frame, Visit& visit);
 
 }  // namespace tarnwel::ui::pages

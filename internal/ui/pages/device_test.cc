@@ -25,7 +25,7 @@ protected:
                     .Form = cards::Form{.Fields = {{"volume", "Volume", "", cards::Kind::Int}},
                                         .Lists = {{.Key = "tones", .Fields = {{"name"}}}}},
                     .Values = *json::Parse(record),
-                    .Camera = true};
+                    .Camera = camera};
             },
             .Save = [this](const std::string&, const json::Value& values) -> Result<void> {
                 if (values["volume"].Whole() > 11) return Error("too loud");
@@ -35,6 +35,7 @@ protected:
     }
 
     std::string record = original;
+    std::optional<cards::Camera> camera;
     kit::WebPage page;
 };
 
@@ -67,23 +68,21 @@ TEST_F(DeviceTest, ARefusalKeepsTheRecord) {
     }
 }
 
-TEST_F(DeviceTest, ReachesTheCameraByItsKey) {
-    const auto echo = [](const Context&, const std::string& key, const auto&...) {
-        return cards::CameraAnswer{.Settings = {{.Key = "led", .Label = "Light of " + key}}};
-    };
-    page.Config.Devices->CameraRead = echo;
-    page.Config.Devices->CameraWrite = echo;
-    EXPECT_THAT(page.Get(path).Body, HasSubstr(Format(R"(hx-post="{}/camera/read")", path)));
-    EXPECT_THAT(
-        page.Post(Format("{}/camera/read", path)).Body,
-        AllOf(HasSubstr("Light of bell:a/b"), HasSubstr(Format(R"(hx-post="{}/camera")", path))));
-    EXPECT_THAT(TextOf(page.Post(Format("{}/camera", path))), HasSubstr("Saved in the camera."));
-}
-
-TEST_F(DeviceTest, OffersNoCameraThatCannotBeAsked) {
+TEST_F(DeviceTest, ShowsTheSettingsInTheCamera) {
     EXPECT_THAT(TextOf(page.Get(path)), Not(HasSubstr("In the camera")));
-    EXPECT_EQ(page.Post(Format("{}/camera/read", path)).Status, 404);
-    EXPECT_EQ(page.Post(Format("{}/camera", path)).Status, 404);
+    EXPECT_EQ(page.Post("/camera/bell:a%2Fb/read").Status, 404);
+
+    const auto answer = [](const Context&, const auto&...) {
+        return cards::CameraAnswer{.Settings = {{.Key = "led", .Label = "Light"}}};
+    };
+    camera = {.Key = "bell:a/b", .Read = answer, .Write = answer};
+    EXPECT_THAT(page.Get(path).Body, HasSubstr(R"(hx-post="/camera/bell:a%2Fb/read")"));
+    // The second form is that of pages opened before an update.
+    for (const std::string form : {"/camera/bell:a%2Fb", "/device/bell:a%2Fb/camera"}) {
+        EXPECT_THAT(page.Post(form + "/read").Body,
+                    AllOf(HasSubstr("Light"), HasSubstr(R"(hx-post="/camera/bell:a%2Fb")")));
+        EXPECT_THAT(TextOf(page.Post(form)), HasSubstr("Saved in the camera."));
+    }
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include "base/plural.h"
 #include "internal/ui/homeview/links.h"
 #include "internal/ui/look/blocks.h"
-#include "internal/ui/pages/camera.h"
 #include "internal/ui/pages/controls.h"
 #include "internal/ui/pages/discovered.h"
 
@@ -71,7 +70,7 @@ Markup draw(const server& server) {
 // Links to the camera pages that no gear leads to.
 Markup otherCameraPages(const Config& config, const gears& gears) {
     Markup lines;
-    for (const auto& camera : CamerasWithPages(config)) {
+    for (const auto& camera : config.Cameras) {
         const auto path = homeview::CameraPath(camera.Key);
         if (gears.LedTo(path)) continue;
         lines += Write(R"(<li><a href="{}">{}: camera settings</a></li>)", path, camera.Name);

@@ -71,9 +71,7 @@ TEST(Devices, EverySettingsPageIsLinkedOnce) {
     page.Status.Bridge = {.Cameras = {{.Key = "cam:1", .Name = " gate"}},
                           .Children = {{.Name = "Shed", .Devices = {{"alarm:a/b", "Alarm"}}}}};
     page.Config.Devices = {.List = [] { return std::vector<cards::DeviceRef>{{"alarm:a/b"}}; }};
-    page.Config.CameraSettings = {.List = [] {
-        return std::vector<cards::CameraRef>{{"cam:2", "Gate"}, {"cam:1", "Gate"}};
-    }};
+    page.Config.Cameras = {{"cam:2", "Gate"}, {"cam:1", "Gate"}};
     EXPECT_THAT(page.Get("/devices").Body,
                 AllOf(HasSubstr(R"(class="gear" href="/device/alarm:a%2Fb")"),
                       HasSubstr(R"(class="gear" href="/camera/cam:1")"),

@@ -2,6 +2,7 @@
 
 #include "internal/ui/look/assets.h"
 #include "internal/ui/pages/camera.h"
+#include "internal/ui/pages/camera_settings.h"
 #include "internal/ui/pages/device.h"
 #include "internal/ui/pages/devices.h"
 #include "internal/ui/pages/file.h"
@@ -86,12 +87,13 @@ std::vector<route> routes(site& site) {
         {"POST /add/{id}", Owner, aForm, to(site.Add, &Add::Step)},
         {"GET /device/{key}", Owner, noBody, to(site.Frame, DevicePage)},
         {"POST /device/{key}", Owner, aForm, to(site.Frame, DevicePost)},
-        {"POST /device/{key}/camera/read", Owner, aForm, to(site.Frame, DeviceCameraRead)},
-        {"POST /device/{key}/camera", Owner, aForm, to(site.Frame, DeviceCameraWrite)},
         {"GET /camera/{key}", Owner, noBody, to(site.Frame, CameraPage)},
         {"POST /camera/{key}/read", Owner, aForm, to(site.Frame, CameraRead)},
         {"POST /camera/{key}", Owner, aForm, to(site.Frame, CameraWrite)},
         {"POST /camera/{key}/ptz/{what}", Owner, aForm, to(site.Frame, CameraPanAndTilt)},
+        // For pages that were opened before an update.
+        {"POST /device/{key}/camera/read", Owner, aForm, to(site.Frame, CameraRead)},
+        {"POST /device/{key}/camera", Owner, aForm, to(site.Frame, CameraWrite)},
         {"GET /files/{name}", Owner, noBody, to(site.Frame, FilePage)},
         {"POST /files/{name}", Owner, MaxFilePostSize, to(site.Frame, FilePost)},
 
