@@ -66,6 +66,12 @@ bool Pin::Learn() {
     return true;
 }
 
+void Pin::Replace(std::string_view fingerprint) {
+    const MutexLock lock(mutex);
+    pinned = LowerCase(fingerprint);
+    seen.clear();
+}
+
 std::string Pin::Fingerprint() const {
     const MutexLock lock(mutex);
     return pinned;

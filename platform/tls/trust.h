@@ -37,8 +37,9 @@ public:
     // `changed`.
     explicit Pin(std::string_view fingerprint, Error changed = ErrCertificate);
 
-    tls::Trust Trust();  // the pin must outlive all its users
-    bool Learn();        // true when this call set the pin
+    tls::Trust Trust();                          // the pin must outlive all its users
+    bool Learn();                                // true when this call set the pin
+    void Replace(std::string_view fingerprint);  // if empty, any certificate passes again
     std::string Fingerprint() const;
 
 private:

@@ -68,6 +68,8 @@ trial("a token is renewed in its last week and when it is refused, and goes to n
     assert.deepEqual(box.load("bridge/accounts.json").enphase.map(({ token }) => token), tokens);
     assert.deepEqual(await received(six.fake, "token"), issuedFor(six));
     assert.deepEqual(await received(swapped.fake, "request"), []);
+    await addByCard(box, "enphase", { host: swapped.host.address, ...login });
+    await (await lightOf(phone, "Swapped")).becomes(1234);
 
     box.save("bridge/accounts.json", { enphase: [six.account] });
     await cloud.ask("fail", "refuse");

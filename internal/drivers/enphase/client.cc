@@ -49,6 +49,7 @@ Error refusal(int status, std::string text) {
 Client::Client(const driver::World& world, Access given, Keeper keeper)
     : world(world),
       access(std::move(given)),
+      saved(access),
       keeper(std::move(keeper)),
       pin(access.Pin, Error("enphase: the gateway's certificate changed; add it again")),
       // Without a pin any certificate would be accepted, and a redirect could lead to one.
@@ -120,8 +121,7 @@ Result<void> Client::signIn(const Context& context) {
         return Error("enphase: the gateway needs an Enlighten login");
     }
     const auto now = context.Time().Now().Mono;
-    const bool isPause = lastAnswered && now - *lastAnswered < betweenLogins;
-    if (isPause && !takeNewerSignIn()) {
+    if (lastAnswered && now - *lastAnswered < betweenLogins) {
         return Error("enphase: Enlighten sign-in failed; trying again later");
     }
     lastTried = now;
@@ -129,16 +129,8 @@ Result<void> Client::signIn(const Context& context) {
     if (token || Is(token.error(), errRefused)) lastAnswered = now;
     TRY(access.Token, token);
     if (keeper.Save) keeper.Save(access.Token);
+    if (keeper.Load) saved = keeper.Load();
     return {};
-}
-
-bool Client::takeNewerSignIn() {
-    const auto saved = keeper.Load ? keeper.Load() : Access();
-    const bool isNewer = saved.Email != access.Email || saved.Password != access.Password;
-    if (saved.Email.empty() || !isNewer) return false;
-    access.Email = saved.Email;
-    access.Password = saved.Password;
-    return true;
 }
 
 Result<std::string> Client::FetchToken(const Context& context) const {
@@ -164,6 +156,15 @@ Result<std::string> Client::FetchToken(const Context& context) const {
                                               granted.Status));
     }
     return std::string(token);
+}
+
+bool Client::WasAddedAgain() {
+    const auto newer = keeper.Load ? keeper.Load() : saved;
+    if (newer == saved || newer.Host.empty()) return false;
+    access = saved = newer;
+    pin.Replace(access.Pin);
+    lastTried = lastAnswered = std::nullopt;
+    return true;
 }
 
 std::string ProbePin(const Context& context, const std::string& host) {

@@ -21,6 +21,8 @@ struct Access {
     std::string Email;
     std::string Password;
     std::string Token;
+
+    bool operator==(const Access&) const = default;
 };
 
 // One gateway. For one thread at a time.
@@ -35,18 +37,20 @@ public:
     // identity.
     Result<void> Identify(const Context& context) const;
     // Renews the token ahead of its end, and when the gateway refuses it. After an answer, the cloud
-    // is asked again an hour later at the earliest, or when a person has signed in again.
+    // is asked again an hour later at the earliest.
     Result<Reading> Read(const Context& context);
+    // Ask this after a failure. If it returns true, the new record is in use.
+    bool WasAddedAgain();
     Result<std::string> FetchToken(const Context& context) const;
 
 private:
     Result<void> renew(const Context& context);
     Result<void> signIn(const Context& context);
-    bool takeNewerSignIn();
     Result<http::Response> get(const Context& context, const std::string& path) const;
 
     const driver::World world;
     Access access;
+    Access saved;  // as last loaded; older than `access` if a token couldn't be saved
     const Keeper keeper;
     tls::Pin pin;
     const std::unique_ptr<http::Client> lan;

@@ -89,8 +89,12 @@ void Device::Run(const Context& context, const driver::Report& report) {
 }
 
 Result<void> Device::poll(const Context& context) {
-    const auto same = client.Identify(context);
-    const auto reading = same ? client.Read(context) : same.error();
+    const auto read = [&]() -> Result<Reading> {
+        TRY(client.Identify(context));
+        return client.Read(context);
+    };
+    auto reading = read();
+    if (!reading && client.WasAddedAgain()) reading = read();
     if (context.Ended()) return context.Cause();
     TRY(reading);
     production.show(reading->Production);

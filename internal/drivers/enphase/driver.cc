@@ -36,7 +36,8 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry, {"token"});
+                return driver::Entries(Accounts, lists, savedEntry,
+                                       {"host", "firmware", "pin", "email", "password", "token"});
             },
         .Linked = linked,
     };

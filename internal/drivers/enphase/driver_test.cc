@@ -107,8 +107,9 @@ TEST_F(Enphase, ATokenSurvivesAllBut401) {
     EXPECT_EQ(read(client), "o enphase: Enlighten sign-in failed; trying again later");
     home.Clock.Advance(1h);
     EXPECT_EQ(read(client), "enl o enphase: Enlighten sign-in failed; trying again later");
-    saved = {.Email = "e", .Password = "changed"};
-    EXPECT_TRUE(read(client).starts_with("o enl enphase: Enlighten sign-in refused"));
+    saved = {.Host = "g", .Pin = "00", .Email = "e", .Password = "changed", .Token = "again"};
+    EXPECT_TRUE(client.WasAddedAgain());
+    EXPECT_TRUE(read(client).starts_with("a enl enphase: Enlighten sign-in refused"));
 }
 
 TEST_F(Enphase, OnlyAnAnsweredRefusalStartsTheHour) {

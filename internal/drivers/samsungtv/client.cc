@@ -117,7 +117,8 @@ Remote::Remote(std::string host, const Credentials& saved,
     : host(std::move(host)),
       learned(std::move(learned)),
       load(std::move(load)),
-      pin(std::make_unique<tls::Pin>(saved.Fingerprint, errCertificateChanged)),
+      saved(saved),
+      pin(saved.Fingerprint, errCertificateChanged),
       token(saved.Token) {}
 
 Remote::~Remote() = default;
@@ -145,27 +146,25 @@ Result<void> Remote::press(const Context& context, std::string_view key, Credent
 }
 
 Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context, Credentials& news) {
-    auto dialled = dial(context);
-    if (!dialled && Is(dialled.error(), errCertificateChanged) && wasAddedAgain()) {
-        dialled = dial(context);
-    }
-    TRY(auto conn, std::move(dialled));
+    takeNewerCredentials();
+    TRY(auto conn, dial(context));
     const auto issued = awaitAcceptance(context, *conn);
     if (!issued) {
         conn->Close();
         return issued.error();
     }
     if (!issued->empty() && *issued != token) news.Token = token = *issued;
-    if (pin->Learn()) news.Fingerprint = pin->Fingerprint();
+    if (pin.Learn()) news.Fingerprint = pin.Fingerprint();
     return std::make_unique<channel>(context, std::move(conn));
 }
 
-bool Remote::wasAddedAgain() {
-    const auto saved = load();
-    if (!saved || saved->Fingerprint == pin->Fingerprint()) return false;
-    pin = std::make_unique<tls::Pin>(saved->Fingerprint, errCertificateChanged);
-    token = saved->Token;
-    return true;
+// A token that couldn't be saved stays in use.
+void Remote::takeNewerCredentials() {
+    const auto newer = load();
+    if (!newer || *newer == saved) return;
+    saved = *newer;
+    pin.Replace(saved.Fingerprint);
+    token = saved.Token;
 }
 
 Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
@@ -174,7 +173,7 @@ Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
     auto stream = net::ConnectHostPort(context, hostPort);
     if (!stream) return Wrap(unreachable, stream.error());
     net::LimitSilence(**stream, maxSilence);
-    auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin->Trust()});
+    auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin.Trust()});
     if (!secure) return Wrap(unreachable, secure.error());
 
     auto opened = ws::Client(context, *std::move(secure), channelAddress(hostPort, token));

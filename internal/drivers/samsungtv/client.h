@@ -23,6 +23,8 @@ inline constexpr ErrorKind ErrNotAllowed{
 struct Credentials {
     std::string Token;        // issued by the TV when its owner allowed us
     std::string Fingerprint;  // of the TV's certificate
+
+    bool operator==(const Credentials&) const = default;
 };
 
 // Presses keys. A TV that doesn't know our token asks its owner first, and newer TVs ask at every
@@ -32,8 +34,8 @@ struct Credentials {
 class Remote {
 public:
     // `learned` gets the new credentials from a connection, with no lock held. `load` returns the
-    // saved ones, or nothing if there is no such TV. It is called when the TV shows another
-    // certificate, since a person may have added it again.
+    // saved ones, or nothing if there is no such TV. It is called before each connection, since a
+    // person may have added the TV again.
     Remote(std::string host, const Credentials& saved,
            std::function<void(const Credentials& news)> learned,
            std::function<std::optional<Credentials>()> load);
@@ -53,14 +55,15 @@ private:
     Result<void> press(const Context& context, std::string_view key, Credentials& news);
     Result<std::unique_ptr<channel>> open(const Context& context, Credentials& news);
     Result<std::unique_ptr<ws::Conn>> dial(const Context& context);
-    bool wasAddedAgain();
+    void takeNewerCredentials();
 
     const std::string host;
     const std::function<void(const Credentials&)> learned;
     const std::function<std::optional<Credentials>()> load;
 
-    Turns turns;  // held during a whole press; guards the members below
-    std::unique_ptr<tls::Pin> pin;
+    Turns turns;        // held during a whole press; guards the members below
+    Credentials saved;  // as last loaded
+    tls::Pin pin;
     std::string token;
     std::unique_ptr<channel> kept;
 };

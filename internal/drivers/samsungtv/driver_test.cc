@@ -232,6 +232,11 @@ TEST_F(Samsung, ATVThatIsAddedAgainWorksAtOnce) {
     home.SetAccounts(saved("t1"));
     EXPECT_EQ(write(mute, 1), "ok");
     EXPECT_TRUE(tv.heard.Await("KEY_MUTE"));
+
+    home.SetAccounts(saved("t5", kit::ServerFingerprint));
+    home.Clock.Advance(30s);  // the connection ends
+    EXPECT_TRUE(kit::Eventually(
+        [&] { return write(mute, 1) == "ok" && tv.heard.Count(channel + "&token=t5") == 1; }));
 }
 
 }  // namespace

@@ -58,8 +58,10 @@ void Location::Run(const Context& context, const Logf& logf, const driver::Repor
         failures.Well();
         if (report) report({});
     };
-    driver::Reconnect(context, pauses, failed, [&](Backoff&) {
+    driver::Reconnect(context, pauses, failed, [&](Backoff& pause) {
         auto why = connect(context, answered);
+        // The client asks Ring rarely then, but looks for a newer sign-in at each try.
+        if (Is(why, ErrNotLoggedIn)) pause.Reset();
         if (!context.Ended()) changed();  // the program's stop says nothing about the devices
         return why;
     });

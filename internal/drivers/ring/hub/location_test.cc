@@ -101,6 +101,27 @@ TEST_F(Socket, ArmsThePanelAndRestartsItsSequenceAfterAReconnection) {
     EXPECT_EQ(log.Text(), "ring location home: end of input\n") << "once is enough";
 }
 
+TEST_F(Socket, OpensSoonAfterANewSignIn) {
+    struct store : TokenStore {
+        void Save(const std::string&) override {}
+        std::string Reload() override { return saved; }
+        std::string saved;
+    };
+    hub.Accept();  // with the token "r0"
+    const auto file = std::make_shared<store>();
+    Client signedOut(fake::Borrow(web), "hw", "void", hub.Dial());
+    signedOut.KeepTokenIn(file);
+    Location shed(signedOut, "shed", [] {});
+    const Worker runner(context, "shed", [&](const Context& own) { shed.Run(own, log.Print()); });
+    for (int tries = 0; tries < 5; tries++) {
+        clock.AwaitTimer(5s);
+        if (tries == 4) file->saved = "r1";
+        clock.Advance(5s);
+    }
+    hub.Accept();
+    EXPECT_EQ(log.Count("shed"), 1);
+}
+
 // There is no message when a hub has power again, neither on an open socket nor before one.
 TEST_F(Socket, ASilentOrMissingHubIsAskedForAgain) {
     const auto pass = [&](Duration time) {
