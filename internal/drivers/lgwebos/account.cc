@@ -53,15 +53,24 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
         });
 }
 
-Result<void> SaveCredentials(const driver::World& world, std::string_view id,
-                             const Credentials& news) {
-    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        const auto account = std::ranges::find(saved, id, &Account::ID);
-        if (account == saved.end()) return Errorf("no LG TV {} in accounts.json", id);
-        if (!news.Key.empty()) account->Credentials.Key = news.Key;
-        if (!news.Fingerprint.empty()) account->Credentials.Fingerprint = news.Fingerprint;
-        return {};
-    });
+Client ClientOf(const driver::World& world, const Account& account) {
+    const auto save = [world, id = account.ID](const Credentials& news) {
+        const auto kept = Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
+            const auto saved = std::ranges::find(list, id, &Account::ID);
+            if (saved == list.end()) return Errorf("no LG TV {} in accounts.json", id);
+            if (!news.Key.empty()) saved->Credentials.Key = news.Key;
+            if (!news.Fingerprint.empty()) saved->Credentials.Fingerprint = news.Fingerprint;
+            return {};
+        });
+        if (!kept) world.Logf("lgwebos: {}", kept.error());
+    };
+    const auto load = [world, id = account.ID]() -> std::optional<Credentials> {
+        const auto list = Accounts.Load(world).value_or(std::vector<Account>());
+        const auto saved = std::ranges::find(list, id, &Account::ID);
+        if (saved == list.end()) return std::nullopt;
+        return saved->Credentials;
+    };
+    return {account.IP, account.Credentials, save, load};
 }
 
 }  // namespace tarnwel::lgwebos

@@ -30,8 +30,7 @@ inline constexpr driver::SavedList<Account> Accounts{"lgwebos"};
 // name unless a new one is given.
 Result<Account> Link(const Context& context, const driver::World& world, const Account& typed);
 
-// Saves the credentials that aren't empty.
-Result<void> SaveCredentials(const driver::World& world, std::string_view id,
-                             const Credentials& news);
+// The client of a saved TV. It saves every new key or pin, and logs when that fails.
+Client ClientOf(const driver::World& world, const Account& account);
 
 }  // namespace tarnwel::lgwebos

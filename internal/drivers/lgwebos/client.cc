@@ -93,10 +93,13 @@ Result<Value> payloadOf(const Value& reply, std::string_view uri) {
 }  // namespace
 
 Client::Client(std::string host, const Credentials& saved,
-               std::function<void(const Credentials&)> learned)
+               std::function<void(const Credentials&)> learned,
+               std::function<std::optional<Credentials>()> load)
     : host(std::move(host)),
       learned(std::move(learned)),
+      load(std::move(load)),
       pin(saved.Fingerprint, ErrCertificateChanged),
+      saved(saved),
       key(saved.Key) {}
 
 Result<std::string> Client::Pair(const Context& context) {
@@ -113,6 +116,7 @@ Result<Value> Client::Request(const Context& context, std::string_view uri, cons
     const Scope patience(context, turnTimeout);
     Credentials news;
     TRY(auto mine, turns.Take(patience));
+    if (!socket) takeNewerCredentials();
     if (key.empty()) return ErrNotPaired;
     const auto ask = [&]() -> Result<Value> {
         TRY(connect(context, patience, news));
@@ -149,6 +153,16 @@ Result<void> Client::Button(const Context& context, std::string_view name) {
 void Client::Close(const Context& context) {
     const auto mine = turns.Take(context.Detached());
     hangUp();
+}
+
+// A key that couldn't be saved stays in use.
+void Client::takeNewerCredentials() {
+    const auto newer = load ? load() : std::nullopt;
+    if (!newer || *newer == saved) return;
+    saved = *newer;
+    pin.Replace(saved.Fingerprint);
+    key = saved.Key;
+    isDeclined = false;
 }
 
 Result<void> Client::connect(const Context& context, const Context& patience, Credentials& news) {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -24,18 +25,23 @@ inline constexpr ErrorKind ErrCertificateChanged{
 struct Credentials {
     std::string Key;          // issued by the TV when its owner accepted us
     std::string Fingerprint;  // of the TV's certificate
+
+    bool operator==(const Credentials&) const = default;
 };
 
 // Speaks SSAP with one TV: JSON requests and replies over a WebSocket. It connects and registers on
 // demand, and keeps the connection while it works.
 //
 // Each step has its own time limit. Any thread may call it; calls take turns. After the TV's owner
-// has declined us, calls fail without asking again, until there is a new client.
+// has declined us, calls fail without asking again, until a person has added the TV again.
 class Client {
 public:
-    // `learned` gets the new credentials after a registration, with no lock held.
+    // `learned` gets the new credentials after a registration, with no lock held. `load` returns the
+    // saved ones, or nothing if there is no such TV. It is called before each connection, since a
+    // person may have added the TV again.
     Client(std::string host, const Credentials& saved,
-           std::function<void(const Credentials& news)> learned = {});
+           std::function<void(const Credentials& news)> learned = {},
+           std::function<std::optional<Credentials>()> load = {});
 
     // Registers and returns the key. A TV that doesn't know us asks its owner first.
     Result<std::string> Pair(const Context& context);
@@ -49,6 +55,7 @@ public:
 
 private:
     // The caller must hold the turn.
+    void takeNewerCredentials();
     Result<void> connect(const Context& context, const Context& patience, Credentials& news);
     Result<std::string> registerHere(const Context& context);
     Result<json::Value> exchange(const Context& context, std::string_view uri,
@@ -59,9 +66,11 @@ private:
 
     const std::string host;
     const std::function<void(const Credentials&)> learned;
+    const std::function<std::optional<Credentials>()> load;
     tls::Pin pin;
 
-    Turns turns;  // guards the members below, from the first dial to the reply
+    Turns turns;        // guards the members below, from the first dial to the reply
+    Credentials saved;  // as last loaded
     std::string key;
     std::unique_ptr<ws::Conn> socket;
     uint64_t requests = 0;    // on all connections

@@ -67,12 +67,7 @@ Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       logf(env.Logf),
       account(std::move(saved)),
-      client(account.IP, account.Credentials,
-             [this, world = driver::World(env)](const Credentials& news) {
-                 if (const auto kept = SaveCredentials(world, account.ID, news); !kept) {
-                     log(kept.error());
-                 }
-             }),
+      client(ClientOf(env, account)),
       poller(life.Time(), pollPeriod, settleTime),
       power(life, poller, {},
             {.Wake = [this] { return turnOn(); }, .TurnOff = [this] { return turnOff(); }}),

@@ -28,7 +28,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry, {"fingerprint"});
+                return driver::Entries(Accounts, lists, savedEntry, {"client_key", "fingerprint"});
             },
     };
 }

@@ -324,6 +324,9 @@ TEST_F(LG, WithAPinOnlyTheTVGetsTheKey) {
     EXPECT_EQ(status().Err, Format("lgwebos: 127.0.0.1: {}", ErrCertificateChanged.Text));
     EXPECT_EQ(write(volume, 1), "-70402");
     EXPECT_EQ(plain.Heard.Text() + impostor.Heard.Text(), "");
+
+    home.SetAccounts(saved("k2"));  // a person has added the TV again
+    EXPECT_EQ(write(volume, 1), "ok");
 }
 
 }  // namespace
