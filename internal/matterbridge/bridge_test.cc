@@ -33,8 +33,8 @@ constexpr uint32_t levelControl = 0x08, moveToLevel = 0, moveToLevelWithOnOff = 
 constexpr uint32_t information = 0x39, vendorName = 1, productName = 3, nodeLabel = 5,
                    reachable = 0x11, uniqueID = 0x12;
 constexpr uint32_t booleanState = 0x45;
-constexpr uint32_t valve = 0x81, defaultDuration = 1, currentState = 4, targetState = 5,
-                   valveFault = 9, openValve = 0, closeValve = 1;
+constexpr uint32_t valve = 0x81, defaultDuration = 1, remainingTime = 3, currentState = 4,
+                   targetState = 5, valveFault = 9, openValve = 0, closeValve = 1;
 constexpr uint32_t doorLock = 0x101, lockDoor = 0, unlockDoor = 1;
 constexpr uint32_t thermostat = 0x201, minHeat = 3, maxHeat = 4, coolSetpoint = 0x11,
                    heatSetpoint = 0x12, systemMode = 0x1C, runningState = 0x29;
@@ -775,14 +775,9 @@ TEST_F(Mirror, Valve) {
     const auto inUse = hap::InUse();
     const auto fault = hap::StatusFault();
     fault->Update(0);
-    startWith(service::Valve, {active, inUse, hap::SetDuration(), fault});
+    startWith(service::Valve, {active, inUse, fault});
     const auto states = [&] { return read(valve, currentState) + " " + read(valve, targetState); };
     EXPECT_EQ(states(), "0 null");
-    cluster(valve).Write(defaultDuration, matter::Uint(100000));
-    EXPECT_EQ(written(), "D3=3600");
-    cluster(valve).Write(defaultDuration, matter::Null());
-    EXPECT_EQ(read(valve, defaultDuration), "3600");
-
     invoke(valve, openValve, With(60));
     EXPECT_EQ(written(), "B0=1");
     EXPECT_EQ(states(), "2 1") << "no water yet";
@@ -791,6 +786,12 @@ TEST_F(Mirror, Valve) {
     clock.Advance(60s);
     EXPECT_EQ(written(), "B0=0");
     EXPECT_EQ(states(), "2 0");
+    active->SetValue(1);  // the device didn't close it after all
+    mirror->Sync();
+    clock.Advance(59s);
+    EXPECT_EQ(written(), "");
+    clock.Advance(1s);
+    EXPECT_EQ(written(), "B0=0");
     inUse->SetValue(0);
     EXPECT_EQ(states(), "0 null");
 
@@ -800,6 +801,51 @@ TEST_F(Mirror, Valve) {
     EXPECT_EQ(log.Text(), "matter endpoint 1000: opening: no answer\n");
     fault->SetValue(1);
     EXPECT_EQ(read(valve, valveFault), "1");
+}
+
+TEST_F(Mirror, ASprinklerCountsItsTimeAndEndsByItself) {
+    const auto active = hap::Active();
+    const auto inUse = hap::InUse();
+    const auto remaining = hap::RemainingDuration();
+    startWith(service::Valve, {active, inUse, hap::SetDuration(), remaining});
+    cluster(valve).Write(defaultDuration, matter::Uint(100000));
+    EXPECT_EQ(written(), "D3=3600");
+    cluster(valve).Write(defaultDuration, matter::Null());
+    EXPECT_EQ(read(valve, defaultDuration), "3600");
+
+    invoke(valve, openValve, With(60));
+    clock.Advance(1h);
+    EXPECT_EQ(written(), "B0=1") << "it waits for other zones";
+    EXPECT_EQ(read(valve, currentState), "2");
+    inUse->SetValue(1);
+    remaining->SetValue(60);
+    EXPECT_EQ(read(valve, remainingTime), "60");
+    remaining->SetValue(1);
+    EXPECT_EQ(read(valve, remainingTime), "1");
+    clock.Advance(1h);
+    for (const auto& one : {remaining, inUse, active}) one->SetValue(0);
+    EXPECT_EQ(read(valve, currentState) + " " + read(valve, remainingTime), "0 null");
+    EXPECT_EQ(written(), "");
+}
+
+TEST_F(Mirror, AnOpeningThatWasNeverCarriedOutLeavesNoTimeBehind) {
+    const auto active = hap::Active();
+    active->Update(1);  // open all along
+    for (const bool isAway : {false, true}) {
+        startWith(service::Valve, {active});
+        if (isAway) accessory->Lost();
+        driver = refuse;
+        invoke(valve, openValve, With(5));
+        EXPECT_EQ(written(), isAway ? "" : "B0=1");
+        driver = {};
+        accessory->Answered();
+        clock.Advance(1h);
+        start();
+        accessory->Answered();
+        EXPECT_EQ(read(valve, currentState) + " " + read(valve, remainingTime), "1 null");
+        clock.Advance(1h);
+        EXPECT_EQ(written(), "") << isAway;
+    }
 }
 
 TEST_F(Mirror, AValvesDriverGetsTheOpeningTime) {
@@ -843,6 +889,7 @@ TEST_F(Mirror, AValveIsClosedAfterItsTimeWhateverHappensBefore) {
         {"a long silence",
          [&] {
              accessory->Lost();
+             mirror->Sync();
              clock.Advance(1h);
              EXPECT_EQ(written(), "");
              accessory->Answered();

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <limits>
 
 #include "base/text.h"
 #include "internal/matterbridge/device.h"
@@ -15,16 +14,15 @@ using cluster::ValveState;
 
 constexpr dm::DeviceType waterValve{0x0042, 1};
 constexpr uint8_t generalFault = 0x01;
-constexpr double minSeconds = 1;
 constexpr double usualMaxSeconds = 3600;
-constexpr Duration untilNextTry = std::chrono::minutes(1);
+constexpr uint32_t secondsUntilNextTry = 60;
 
 // HomeKit's Active is the requested state, and InUse says whether water flows. They are Matter's
 // target and current state.
 //
-// Water that a controller turned on for a limited time must stop. The cluster counts that time, but
-// forgets it after a restart or a failed close. So the time is also saved until the valve is
-// closed.
+// A valve with SetDuration ends by itself: its driver is told how long to open it, and counts. Any
+// other has to be closed when the time is up. So the end is saved until it is closed: a restart or
+// a failed close must not leave the water on.
 class valve final : public device {
 public:
     valve(const hap::Service& service, Clock& clock)
@@ -32,12 +30,14 @@ public:
           active(service.Char(characteristic::Active)),
           inUse(service.Char(characteristic::InUse)),
           duration(service.Char(characteristic::SetDuration)),
+          remaining(service.Char(characteristic::RemainingDuration)),
           fault(service.Char(characteristic::StatusFault)),
           control(std::make_shared<cluster::ValveControl>(clock)) {}
 
     dm::DeviceType type() const override { return waterValve; }
     clusterList connect(const wishSink& want) override;
     void copy(hap::Presence now) override;
+    void wrote(const write& what) override;
     void keepTimeIn(valveTimes& kept, const std::string& by) override {
         times = &kept;
         key = by;
@@ -47,34 +47,29 @@ private:
     enum rank : uint8_t { durationRank, activeRank };
 
     std::optional<write> durationWrite(cluster::ValveControl::Seconds wanted) const;
-    write activeWrite(bool open);
-    void settle();
-    void keepTime();
+    write openingWrite(cluster::ValveControl::Seconds time);
+    write closingWrite();
+    void copyState();
+    void copyTime(bool isThere);
 
     Clock& clock;
     valveTimes* times = nullptr;
     std::string key;
-    hap::Presence seen = hap::Presence::Unheard;
-    MonoTime nextTry;  // when to try again to close it after its time
+    cluster::ValveControl::Seconds asked;  // the time of the last opening that was written
 
     const hap::CharacteristicPtr active;
-    const hap::CharacteristicPtr inUse;  // these three may be null
+    const hap::CharacteristicPtr inUse;  // these four may be null
     const hap::CharacteristicPtr duration;
+    const hap::CharacteristicPtr remaining;
     const hap::CharacteristicPtr fault;
     const std::shared_ptr<cluster::ValveControl> control;
 };
 
 clusterList valve::connect(const wishSink& want) {
     control->OnOpen = [want, this](cluster::ValveControl::Seconds time) {
-        want(activeRank, [this, time] {
-            times->set(key, time);
-            auto opening = activeWrite(true);
-            // Otherwise a sprinkler would close it after its default time.
-            if (time && duration) opening.with = {{duration.get(), int64_t{*time}}};
-            return opening;
-        });
+        want(activeRank, [this, time] { return openingWrite(time); });
     };
-    control->OnClose = [want, this] { want(activeRank, [this] { return activeWrite(false); }); };
+    control->OnClose = [want, this] { want(activeRank, [this] { return closingWrite(); }); };
     control->OnDefault = [want, this](cluster::ValveControl::Seconds wanted) {
         want(durationRank, [this, wanted] { return durationWrite(wanted); });
     };
@@ -83,50 +78,63 @@ clusterList valve::connect(const wishSink& want) {
 
 std::optional<write> valve::durationWrite(cluster::ValveControl::Seconds wanted) const {
     if (!wanted || !duration) return {};
-    const bool bounded = duration->Min && duration->Max >= duration->Min;
-    const double min = bounded && *duration->Min > 0 ? *duration->Min : minSeconds;
-    const double max = bounded ? *duration->Max : usualMaxSeconds;
-    const auto seconds = static_cast<int64_t>(std::min(std::max<double>(*wanted, min), max));
+    const double max = duration->Max.value_or(usualMaxSeconds);
+    const auto seconds = static_cast<int64_t>(std::min<double>(*wanted, max));
     if (seconds == whole(*duration)) return {};
     return write{duration, seconds, Format("duration {} s", seconds)};
 }
 
-write valve::activeWrite(bool open) {
-    if (open) return {active, 1, "opening"};
-    return {active, 0, "closing", [this] { nextTry = clock.Now().Mono + untilNextTry; }};
+write valve::openingWrite(cluster::ValveControl::Seconds time) {
+    asked = time;
+    write opening{active, 1, "opening"};
+    if (time && duration) opening.with = {{duration.get(), int64_t{*time}}};
+    return opening;
+}
+
+// If the valve stays open after its time, it is closed again.
+write valve::closingWrite() {
+    const auto time = times->get(key);
+    if (time && time->end <= clock.Now().Mono) times->set(key, secondsUntilNextTry);
+    return {active, 0, "closing"};
+}
+
+void valve::wrote(const write& what) {
+    const bool opened = what.to == active && what.value == hap::Value(1);
+    if (opened && !duration) times->set(key, asked);
 }
 
 void valve::copy(hap::Presence now) {
-    const hap::Presence before = std::exchange(seen, now);
     if (now == hap::Presence::Unheard) return control->Report({});
     control->SetFault(fault && whole(*fault) != 0 ? generalFault : 0);
-    if (duration) {
-        const int64_t seconds =
-            std::clamp<int64_t>(whole(*duration), 0, std::numeric_limits<uint32_t>::max());
-        control->SetDefaultOpenDuration(static_cast<uint32_t>(seconds));
-    }
-    settle();
-    if (before != hap::Presence::There) nextTry = {};
-    if (now == hap::Presence::There) keepTime();
+    if (duration) control->SetDefaultOpenDuration(static_cast<uint32_t>(whole(*duration)));
+    copyState();
+    copyTime(now == hap::Presence::There);
 }
 
 // Matter shows "transitioning" while HomeKit has the same target and the water hasn't followed yet.
-void valve::settle() {
+void valve::copyState() {
     const bool flows = whole(inUse ? *inUse : *active) == 1;
-    const bool asked = whole(*active) == 1;
+    const bool isWanted = whole(*active) == 1;
     const ValveState now = flows ? ValveState::Open : ValveState::Closed;
     const auto [current, target] = control->State();
-    const bool underWay = target && asked == (target == ValveState::Open) && target != now;
+    const bool underWay = target && isWanted == (target == ValveState::Open) && target != now;
     if (!underWay && (target || current != now)) control->Report(now);
 }
 
-void valve::keepTime() {
-    const auto state = control->State().Current;
+void valve::copyTime(bool isThere) {
+    const auto [current, target] = control->State();
+    if (duration) {
+        const int64_t left = remaining ? whole(*remaining) : 0;
+        if (current == ValveState::Open) control->SetRemaining(static_cast<uint32_t>(left));
+        return;
+    }
     // While HomeKit wants it open, water may still come.
-    if (state == ValveState::Closed && whole(*active) == 0) return times->set(key, {});
+    const bool isClosed = current == ValveState::Closed && whole(*active) == 0;
+    if (isThere && isClosed) times->set(key, {});
+    if (target == ValveState::Closed) return;
     const auto time = times->get(key);
-    if (!time || state != ValveState::Open || control->Remaining()) return;
-    control->Resume(time->seconds, std::max(time->end, nextTry) - clock.Now().Mono);
+    if (isThere && time) return control->CloseAt(time->end, time->seconds);
+    control->SetRemaining(0);
 }
 
 }  // namespace

@@ -118,19 +118,37 @@ TEST_F(Valve, ClosesWhenTheTimeIsUp) {
     EXPECT_EQ(probe.Told(), "0x5 0x4 0x0 0x3 event 0x0 {0: 2}");
     EXPECT_EQ(valve->State().Current, ValveState::Transitioning);
     EXPECT_EQ(valve->State().Target, ValveState::Open);
+    clock.Advance(1h);
+    EXPECT_EQ(probe.Read(3), "3") << "the device hasn't accepted it yet";
     valve->Report(ValveState::Open);
     EXPECT_FALSE(valve->State().Target);
+    valve->CloseAt(clock.Now().Mono + 3s, 3);
     probe.Told();
     clock.Advance(1s);
     EXPECT_EQ(probe.Read(3), "2");
     clock.Advance(1s);
     EXPECT_EQ(probe.Told(), "") << "the seconds fall in silence";
     clock.Advance(1s);
-    EXPECT_EQ(probe.Told(), "0x3 0x0 0x5 0x4 event 0x0 {0: 2}");
+    EXPECT_EQ(probe.Told(), "0x0 0x3 0x5 0x4 event 0x0 {0: 2}");
     EXPECT_EQ(probe.Read(3), "null");
     EXPECT_EQ(heard, "open 3 close ");
     valve->Report(ValveState::Closed);
     EXPECT_EQ(probe.Told(), "0x4 0x5 event 0x0 {0: 0}");
+}
+
+TEST_F(Valve, ADeviceThatEndsByItselfIsNeverClosed) {
+    EXPECT_EQ(open([](tlv::Writer& to) { to.Uint(0, 30); }), "ok");
+    valve->Report(ValveState::Open);
+    probe.Told();
+    valve->SetRemaining(60);  // it counts in minutes
+    EXPECT_EQ(probe.Told(), "0x0 0x3");
+    valve->SetRemaining(50);
+    EXPECT_EQ(probe.Told(), "") << "the seconds fall in silence";
+    EXPECT_EQ(probe.Read(0) + " " + probe.Read(3), "60 50");
+    clock.Advance(1h);
+    valve->SetRemaining(0);
+    EXPECT_EQ(probe.Read(0) + " " + probe.Read(3), "null null");
+    EXPECT_EQ(heard, "open 30 ");
 }
 
 TEST_F(Valve, DefaultOpenDuration) {
@@ -139,7 +157,7 @@ TEST_F(Valve, DefaultOpenDuration) {
     EXPECT_EQ(probe.Write(1, Uint(600)), "ok");
     EXPECT_EQ(open(), "ok");
     EXPECT_EQ(open([](tlv::Writer& to) { to.Null(0); }), "ok");
-    EXPECT_EQ(valve->Remaining(), ValveControl::Seconds());
+    EXPECT_EQ(probe.Read(3), "null");
     EXPECT_EQ(probe.Write(1, Null()), "ok");
     EXPECT_EQ(heard, "default open 600 open default ");
     const struct {
@@ -160,6 +178,7 @@ TEST_F(Valve, NothingMovesWithAFault) {
     probe.Told();
     EXPECT_EQ(open([](tlv::Writer& to) { to.Uint(0, 60); }), "ok");
     EXPECT_EQ(probe.Told(), "0x0 0x3") << "longer again";
+    valve->CloseAt(clock.Now().Mono + 60s, 60);
     valve->SetFault(1);
     EXPECT_EQ(probe.Told(), "0x9 event 0x1 {0: 1}");
     heard.clear();

@@ -9,9 +9,6 @@ namespace tarnwel::cluster {
 
 namespace {
 
-using std::chrono::milliseconds;
-using std::chrono::seconds;
-
 enum Attribute : uint32_t {
     OpenDuration = 0x0000,
     DefaultOpenDurationNow = 0x0001,
@@ -30,7 +27,7 @@ std::optional<uint64_t> number(std::optional<ValveState> state) {
 }
 
 uint32_t wholeSeconds(Duration left) {
-    return static_cast<uint32_t>((left + seconds(1) - Duration(1)) / seconds(1));
+    return static_cast<uint32_t>(std::chrono::ceil<std::chrono::seconds>(left).count());
 }
 
 dm::Encoder one(uint64_t value) {
@@ -60,11 +57,6 @@ ValveControl::States ValveControl::State() const {
     return {current, target};
 }
 
-ValveControl::Seconds ValveControl::Remaining() const {
-    const MutexLock lock(mutex);
-    return remaining;
-}
-
 void ValveControl::Report(std::optional<ValveState> state) {
     effects out;
     {
@@ -73,7 +65,7 @@ void ValveControl::Report(std::optional<ValveState> state) {
         setState(state, out);
         if (isFirst) out.states.clear();
         if (std::exchange(target, std::nullopt)) out.changed.Add(TargetState);
-        if (state.value_or(ValveState::Closed) == ValveState::Closed) stopCountdown(out);
+        if (state.value_or(ValveState::Closed) == ValveState::Closed) setTime({}, {}, out);
     }
     apply(out);
 }
@@ -96,12 +88,34 @@ void ValveControl::SetDefaultOpenDuration(uint32_t wanted) {
     Subscribers().Changed({DefaultOpenDurationNow});
 }
 
+void ValveControl::SetRemaining(uint32_t seconds) {
+    const Seconds next = seconds > 0 ? Seconds(seconds) : std::nullopt;
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        setTime(next ? std::max(openDuration, next) : std::nullopt, next, out);
+    }
+    apply(out);
+}
+
+void ValveControl::CloseAt(MonoTime end, uint32_t duration) {
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        const Duration left = std::max(end - clock.Now().Mono, Duration());
+        setTime(duration, wholeSeconds(left), out);
+        deadline = end;
+        timer.Start(left);
+    }
+    apply(out);
+}
+
 Result<void> ValveControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     const MutexLock lock(mutex);
     switch (attribute) {
         case OpenDuration: WriteNullable(to, tag, openDuration); return {};
         case DefaultOpenDurationNow: WriteNullable(to, tag, defaultDuration); return {};
-        case RemainingDuration: WriteNullable(to, tag, remaining); return {};
+        case RemainingDuration: WriteNullable(to, tag, left()); return {};
         case CurrentState: WriteNullable(to, tag, number(current)); return {};
         case TargetState: WriteNullable(to, tag, number(target)); return {};
         case ValveFault: to.Uint(tag, fault); return {};
@@ -150,25 +164,12 @@ Result<dm::Response> ValveControl::Invoke(const dm::Ctx&, uint32_t command,
 
 void ValveControl::open(Seconds duration, effects& out) {
     aim(ValveState::Open, out);
-    if (duration) {
-        startCountdown(*duration, seconds(*duration), out);
-    } else {
-        stopCountdown(out);
-    }
+    setTime(duration, duration, out);
     out.open = duration;
 }
 
-void ValveControl::Resume(uint32_t duration, Duration left) {
-    effects out;
-    {
-        const MutexLock lock(mutex);
-        startCountdown(duration, std::max(left, Duration()), out);
-    }
-    apply(out);
-}
-
 void ValveControl::close(effects& out) {
-    stopCountdown(out);
+    setTime({}, {}, out);
     aim(ValveState::Closed, out);
     out.close = true;
 }
@@ -185,48 +186,26 @@ void ValveControl::setState(std::optional<ValveState> next, effects& out) {
     if (next) out.states.push_back(*next);
 }
 
-void ValveControl::startCountdown(uint32_t duration, Duration left, effects& out) {
+// Subscribers hear when the remaining time appears, disappears or rises, not of each second.
+void ValveControl::setTime(Seconds duration, Seconds next, effects& out) {
     if (std::exchange(openDuration, duration) != duration) out.changed.Add(OpenDuration);
-    setRemaining(wholeSeconds(left), out);
-    deadline = clock.Now().Mono + left;
-    arm();
-}
-
-void ValveControl::stopCountdown(effects& out) {
+    const Seconds before = left();
     timer.Stop();
-    if (std::exchange(openDuration, std::nullopt)) out.changed.Add(OpenDuration);
-    setRemaining({}, out);
+    remaining = next;
+    if (before.has_value() != next.has_value() || next > before) out.changed.Add(RemainingDuration);
 }
 
-// Subscribers hear when the remaining time appears, disappears, rises or ends, not of each second.
-void ValveControl::setRemaining(Seconds next, effects& out) {
-    const Seconds before = std::exchange(remaining, next);
-    if (before == next) return;
-    const bool onlyFalls = before && next && *next != 0 && *next < *before;
-    if (!onlyFalls) out.changed.Add(RemainingDuration);
+ValveControl::Seconds ValveControl::left() const {
+    if (!timer.Pending()) return remaining;
+    return wholeSeconds(std::max(deadline - clock.Now().Mono, Duration()));
 }
 
-// Wakes up at the next full second of the remaining time.
-void ValveControl::arm() {
-    const Duration left = deadline - clock.Now().Mono;
-    const Duration fraction = left % seconds(1);
-    const Duration wait = fraction > Duration() ? fraction : std::min<Duration>(left, seconds(1));
-    timer.Start(std::max<Duration>(wait, milliseconds(1)));
-}
-
-void ValveControl::step() {
+void ValveControl::runOut() {
     effects out;
     {
         const MutexLock lock(mutex);
-        if (!timer.Take() || !remaining) return;
-        const Duration left = deadline - clock.Now().Mono;
-        if (left <= Duration()) {
-            setRemaining(0, out);
-            close(out);
-        } else {
-            setRemaining(wholeSeconds(left), out);
-            arm();
-        }
+        if (!timer.Take()) return;
+        close(out);
     }
     apply(out);
 }

@@ -12,14 +12,14 @@ namespace tarnwel::cluster {
 
 enum class ValveState : uint8_t { Closed = 0, Open = 1, Transitioning = 2 };
 
-// A water valve that the device moves. The cluster counts how long it is open, and closes it at the
-// end.
+// A water valve that the device moves. An opening's time counts once the device has accepted it:
+// either the device counts it and ends the opening by itself, or the cluster does.
 class ValveControl final : public Reporting {
 public:
     using Seconds = std::optional<uint32_t>;  // none: without end
 
     // `clock` must outlive the cluster.
-    explicit ValveControl(Clock& clock) : clock(clock), timer(clock, [this] { step(); }) {}
+    explicit ValveControl(Clock& clock) : clock(clock), timer(clock, [this] { runOut(); }) {}
 
     // Commands for the device, and the default time that a controller chose. Called with no lock
     // held; OnClose may run on the clock's thread. Set them before the cluster is in use.
@@ -32,15 +32,13 @@ public:
         std::optional<ValveState> Target;  // none once the device has reached it
     };
     States State() const;
-    Seconds Remaining() const;
 
     // Takes the state that the device reports; none: not known. The first known state is no event.
     void Report(std::optional<ValveState> state);
     void SetFault(uint8_t bits);  // while there is a fault, nobody can move the valve
     void SetDefaultOpenDuration(uint32_t seconds);  // 0: none
-    // Goes on with an opening of `duration` seconds that began earlier: the valve closes after
-    // `left`.
-    void Resume(uint32_t duration, Duration left);
+    void SetRemaining(uint32_t seconds);            // as the device counts it; 0: without end
+    void CloseAt(MonoTime end, uint32_t duration);  // ends an opening of `duration` seconds
 
     const dm::Info& Info() const override;
     Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
@@ -63,11 +61,9 @@ private:
     void close(effects& out) REQUIRES(mutex);
     void aim(ValveState at, effects& out) REQUIRES(mutex);
     void setState(std::optional<ValveState> next, effects& out) REQUIRES(mutex);
-    void startCountdown(uint32_t duration, Duration left, effects& out) REQUIRES(mutex);
-    void stopCountdown(effects& out) REQUIRES(mutex);
-    void setRemaining(Seconds next, effects& out) REQUIRES(mutex);
-    void arm() REQUIRES(mutex);
-    void step();
+    void setTime(Seconds duration, Seconds left, effects& out) REQUIRES(mutex);
+    Seconds left() const REQUIRES(mutex);
+    void runOut();
     void apply(const effects& out);
 
     Clock& clock;
@@ -75,12 +71,12 @@ private:
     mutable Mutex mutex;
     Seconds openDuration GUARDED_BY(mutex);  // of this opening
     Seconds defaultDuration GUARDED_BY(mutex);
-    Seconds remaining GUARDED_BY(mutex);
+    Seconds remaining GUARDED_BY(mutex);  // unless the timer runs
     std::optional<ValveState> current GUARDED_BY(mutex);
     std::optional<ValveState> target GUARDED_BY(mutex);
     uint8_t fault GUARDED_BY(mutex) = 0;
     MonoTime deadline GUARDED_BY(mutex);
-    StepTimer timer GUARDED_BY(mutex);
+    StepTimer timer GUARDED_BY(mutex);  // closes the valve at the deadline
 };
 
 }  // namespace tarnwel::cluster

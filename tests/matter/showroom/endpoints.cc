@@ -43,7 +43,10 @@ clusters thermostat() {
 clusters valve(Clock& clock) {
     const auto own = std::make_shared<cluster::ValveControl>(clock);
     own->Report(cluster::ValveState::Closed);
-    own->OnOpen = [at = own.get()](auto) { at->Report(cluster::ValveState::Open); };
+    own->OnOpen = [at = own.get(), &clock](cluster::ValveControl::Seconds time) {
+        at->Report(cluster::ValveState::Open);
+        if (time) at->CloseAt(clock.Now().Mono + std::chrono::seconds(*time), *time);
+    };
     own->OnClose = [at = own.get()] { at->Report(cluster::ValveState::Closed); };
     return {own};
 }
