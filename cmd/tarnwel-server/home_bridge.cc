@@ -2,6 +2,7 @@
 #include "cmd/tarnwel-server/home_server.h"
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/version.h"
+#include "internal/bridgerun/last_values.h"
 #include "internal/bridgerun/offers.h"
 #include "internal/bridgerun/removal.h"
 #include "internal/helper/kind.h"
@@ -95,7 +96,7 @@ Result<void> homeServer::startMatterBridge() {
 
 // Shows the devices of the last run as unreachable, so that homes don't forget them.
 Result<void> homeServer::keepLastMirrored(const Error& fault) {
-    const auto last = matterbridge::LastShown(driversHome.Dir);
+    const auto last = bridgerun::LastShown(driversHome.Dir, root.Time(), logf);
     if (!last) return fault;
     matterbridge::Config all;
     for (const auto& source : *last) all.Drivers.push_back(source.Driver);
@@ -114,7 +115,7 @@ Result<void> homeServer::showInMatter(const matterbridge::Config& config,
 
 Result<std::vector<matterbridge::Source>> homeServer::mirrorSources() const {
     if (bridgeRun) return bridgeRun->Sources();
-    auto last = matterbridge::LastShown(driversHome.Dir);
+    auto last = bridgerun::LastShown(driversHome.Dir, root.Time(), logf);
     // If the bridge is off, maybe nothing was ever mirrored.
     const bool wasNone = !last && Is(last.error(), system::ErrNotFound);
     if (wasNone && !options.settings.Bridge) return std::vector<matterbridge::Source>();

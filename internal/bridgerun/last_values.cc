@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "internal/matterbridge/shown.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::bridgerun {
@@ -68,6 +69,14 @@ lastValues::values lastValues::current() const {
         if (isKnown && !value.IsNothing()) now[name] = numberOf(value);
     }
     return now;
+}
+
+Result<std::vector<matterbridge::Source>> LastShown(const std::string& folder, Clock& clock,
+                                                    const Logf& logf) {
+    TRY(auto shown, matterbridge::LastShown(folder));
+    lastValues values(folder, clock, logf);
+    for (const auto& one : shown) values.Follow(one.Folder, one.Acc);
+    return shown;
 }
 
 }  // namespace tarnwel::bridgerun

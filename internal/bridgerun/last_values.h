@@ -6,6 +6,7 @@
 #include "base/lent.h"
 #include "base/saver.h"
 #include "homekit/hap/accessory.h"
+#include "internal/matterbridge/source.h"
 
 namespace tarnwel::bridgerun {
 
@@ -38,5 +39,10 @@ private:
     Saver saver;
     Lent<hap::Watcher> self{*this};
 };
+
+// The devices that Matter showed last, with their last values: for a start without HomeKit. Fails as
+// matterbridge::LastShown does.
+Result<std::vector<matterbridge::Source>> LastShown(const std::string& folder, Clock& clock,
+                                                    const Logf& logf);
 
 }  // namespace tarnwel::bridgerun

@@ -170,12 +170,12 @@ Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& 
             continue;
         }
         on.Accessories.push_back(accessory);
-        sources.push_back(
-            {.Driver = std::string(row.Name),
-             .Bridge = on.Description.Name,
-             .Acc = accessory,
-             .Vendor = std::string(row.Vendor.value_or(row.Brand)),
-             .SharesName = &on != &servers.front() && on.Description.Name == MainName});
+        sources.push_back({.Driver = std::string(row.Name),
+                           .Bridge = on.Description.Name,
+                           .Acc = accessory,
+                           .Vendor = std::string(row.Vendor.value_or(row.Brand)),
+                           .SharesName = &on != &servers.front() && on.Description.Name == MainName,
+                           .Folder = on.Description.Folder});
     }
     return {};
 }

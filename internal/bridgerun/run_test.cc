@@ -6,9 +6,11 @@
 
 #include "base/join.h"
 #include "base/wait.h"
+#include "internal/bridgerun/last_values.h"
 #include "internal/bridgerun/pin.h"
 #include "internal/driver/kit/camera.h"
 #include "internal/driver/kit/saved.h"
+#include "internal/matterbridge/bridge.h"
 #include "tests/homekit/controller.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/console.h"
@@ -264,6 +266,16 @@ TEST_F(Bridges, ALampsLastValueStandsAtTheNextStart) {
     ASSERT_EQ(Start(R"({"lamp":["B","A"]})"), "ok");
     EXPECT_EQ(lamp(0)->Value(), hap::Value(false));
     EXPECT_EQ(lamp(1)->Value(), hap::Value(true));
+
+    // And in Matter at a start without HomeKit.
+    const auto dir = Folder.Path() + "/bridge";
+    SystemClock clock;
+    ASSERT_TRUE(matterbridge::Bridge::New(dir, {{"lamp"}}, Running->Sources(), clock, {}));
+    const auto shown = LastShown(dir, clock, Log.Print()).value();
+    ASSERT_EQ(shown.size(), 2);
+    EXPECT_EQ(shown[0].Acc->Services[1]->Chars[0]->Value(), hap::Value(true));
+    EXPECT_EQ(shown[1].Acc->Services[1]->Chars[0]->Value(), hap::Value(false));
+
     ASSERT_EQ(Start(R"({"lamp":["throw"],"fan":["F"]})"), "ok");
     lamp(0)->SetValue(true);  // the fan; this saves the file
     ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");

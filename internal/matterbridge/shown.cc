@@ -12,9 +12,11 @@ namespace {
 
 constexpr std::string_view fileName = "matter-shown.json";
 
-// The data that decides how a service is mirrored.
+// The data that decides how a service is mirrored, and what its last value is found by.
 struct savedCharacteristic {
     std::string type;
+    uint64_t iid = 0;  // 0 and Int from earlier versions
+    uint8_t format = static_cast<uint8_t>(hap::ValueFormat::Int);
     std::optional<double> min;
     std::optional<double> max;
     std::vector<int64_t> valid;
@@ -23,14 +25,11 @@ struct savedCharacteristic {
 };
 
 struct savedService {
-    std::string driver;
-    std::string bridge;
-    bool sharesName = false;
+    Source from;  // without its accessory
     uint64_t aid = 0;
     uint64_t iid = 0;
     std::string type;
     std::string name;
-    std::string vendor;
     std::string model;
     std::vector<savedCharacteristic> characteristics;
 
@@ -39,37 +38,38 @@ struct savedService {
 
 void Describe(json::Fields& fields, savedCharacteristic& one) {
     fields("type", one.type);
+    fields("iid", one.iid);
+    fields("format", one.format);
     fields("min", one.min, json::OmitEmpty);
     fields("max", one.max, json::OmitEmpty);
     fields("valid", one.valid, json::OmitEmpty);
 }
 
 void Describe(json::Fields& fields, savedService& one) {
-    fields("driver", one.driver);
-    fields("bridge", one.bridge);
-    fields("sharesName", one.sharesName, json::OmitEmpty);
+    fields("driver", one.from.Driver);
+    fields("bridge", one.from.Bridge);
+    fields("folder", one.from.Folder, json::OmitEmpty);
+    fields("sharesName", one.from.SharesName, json::OmitEmpty);
     fields("aid", one.aid);
     fields("iid", one.iid);
     fields("type", one.type);
     fields("name", one.name);
-    fields("vendor", one.vendor, json::OmitEmpty);
+    fields("vendor", one.from.Vendor, json::OmitEmpty);
     fields("model", one.model, json::OmitEmpty);
     fields("characteristics", one.characteristics);
 }
 
 savedService recordOf(const shownService& shown) {
-    const auto& source = shown.source;
-    savedService saved{.driver = source.Driver,
-                       .bridge = source.Bridge,
-                       .sharesName = source.SharesName,
-                       .aid = source.Acc->AID,
+    savedService saved{.from = shown.source,
+                       .aid = shown.source.Acc->AID,
                        .iid = shown.service.IID,
                        .type = shown.service.Type,
                        .name = shown.name,
-                       .vendor = source.Vendor,
                        .model = shown.model};
+    saved.from.Acc = nullptr;
     for (const auto& one : shown.service.Chars) {
-        saved.characteristics.push_back({one->Type, one->Min, one->Max, one->ValidValues});
+        saved.characteristics.push_back({one->Type, one->IID, static_cast<uint8_t>(one->Format),
+                                         one->Min, one->Max, one->ValidValues});
     }
     return saved;
 }
@@ -79,9 +79,10 @@ Source sourceOf(const savedService& saved) {
     service->Type = saved.type;
     service->IID = saved.iid;
     for (const auto& one : saved.characteristics) {
-        // The characteristic never gets a value, so any format will do.
-        const auto made = std::make_shared<hap::Characteristic>(one.type, hap::ValueFormat::Int,
-                                                                hap::ReadNotify, hap::Value());
+        const auto made = std::make_shared<hap::Characteristic>(
+            one.type, static_cast<hap::ValueFormat>(one.format), hap::ReadWriteNotify,
+            hap::Value());
+        made->IID = one.iid;
         made->Min = one.min;
         made->Max = one.max;
         made->ValidValues = one.valid;
@@ -92,7 +93,9 @@ Source sourceOf(const savedService& saved) {
     accessory->Services = {hap::NewInfo({.Name = saved.name, .Model = saved.model}), service};
     accessory->Await();
     accessory->Lost();
-    return {saved.driver, saved.bridge, accessory, saved.vendor, saved.sharesName};
+    Source source = saved.from;
+    source.Acc = accessory;
+    return source;
 }
 
 }  // namespace

@@ -20,8 +20,8 @@ struct shownService {
 
 Result<void> saveShown(const std::string& folder, const std::vector<shownService>& shown);
 
-// The accessories are unreachable and have neither values nor a driver. Fails with
-// system::ErrNotFound if nothing was saved, such as by earlier versions.
+// The accessories are unreachable and have no driver; bridgerun::LastShown gives them values. Fails
+// with system::ErrNotFound if nothing was saved, such as by earlier versions.
 Result<std::vector<Source>> LastShown(const std::string& folder);
 
 // Whether homes may know bridged devices: a file that can't be read may name some.

@@ -13,6 +13,9 @@ struct Source {
     hap::AccessoryPtr Acc;
     std::string Vendor;       // for Matter; may be empty
     bool SharesName = false;  // its bridge is a child bridge with the main bridge's name
+    std::string Folder = {};  // of its bridge; its last values are found by it
+
+    bool operator==(const Source&) const = default;
 };
 
 }  // namespace tarnwel::matterbridge
