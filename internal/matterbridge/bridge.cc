@@ -135,7 +135,7 @@ struct Bridge::entry {
 };
 
 Bridge::Bridge(const std::string& folder, Clock& clock, const Logf& logf)
-    : root(Context::Root(clock)), times(folder, clock, logf) {}
+    : root(Context::Root(clock)), limits(folder, clock, logf) {}
 
 Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Config& config,
                                             const std::vector<Source>& sources, Clock& clock,
@@ -155,7 +155,7 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
         taken.insert(made.key);
         TRY(const auto identity, numbers.assign(made.key, made.type.ID, logf));
         made.endpoint = identity.endpoint;
-        found.device->keepTimeIn(bridge->times, made.key);
+        found.device->keepLimitsIn(bridge->limits, made.key);
         const auto& as = shown.emplace_back(shownAs(found, *label++));
         made.information = std::make_shared<cluster::BridgedDeviceBasicInformation>(
             cut(found.source->Vendor), as.model, identity.uniqueID, as.name);

@@ -11,7 +11,7 @@
 #include "base/worker.h"
 #include "internal/matterbridge/config.h"
 #include "internal/matterbridge/source.h"
-#include "internal/matterbridge/valve_times.h"
+#include "internal/matterbridge/time_limits.h"
 #include "matter/dm/node.h"
 
 namespace tarnwel::matterbridge {
@@ -51,7 +51,7 @@ private:
 
     const Context root;
     Signal changed;
-    valveTimes times;
+    timeLimits limits;
     std::vector<entry> entries;  // by endpoint
     std::optional<Worker> copier;
 };

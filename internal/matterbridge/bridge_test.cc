@@ -29,7 +29,7 @@ namespace service = hap::service;
 // Matter's ids of the clusters, attributes and commands that the tests use.
 constexpr uint32_t onOff = 0x06, off = 0, on = 1, toggle = 2, onWithTimedOff = 0x42,
                    offWaitTime = 0x4002;
-constexpr uint32_t levelControl = 0x08, moveToLevel = 0, moveToLevelWithOnOff = 4;
+constexpr uint32_t levelControl = 0x08, moveToLevel = 0, stopMove = 3, moveToLevelWithOnOff = 4;
 constexpr uint32_t information = 0x39, vendorName = 1, productName = 3, nodeLabel = 5,
                    reachable = 0x11, uniqueID = 0x12;
 constexpr uint32_t booleanState = 0x45;
@@ -476,6 +476,10 @@ TEST_F(Mirror, AFaultIsNoAbsence) {
 
 TEST_F(Mirror, ACommandIsSentWhateverHomeShows) {
     const auto heater = thermostatOf({});
+    const auto lit = hap::On();
+    const auto half = hap::Brightness();
+    lit->Update(true);
+    half->Update(50);
     const struct {
         hap::TypeCode type;
         std::vector<CharacteristicPtr> characteristics;
@@ -483,6 +487,24 @@ TEST_F(Mirror, ACommandIsSentWhateverHomeShows) {
         const char* written;
     } cases[] = {
         {service::Switch, {hap::On()}, [&] { invoke(onOff, off); }, "25=false"},
+        {service::Switch, {lit}, [&] { invoke(onOff, onWithTimedOff, With(0, 9, 0)); }, "25=true"},
+        {service::Switch, {lit}, [&] { invoke(onOff, onWithTimedOff, With(1, 9, 0)); }, ""},
+        {service::Lightbulb,
+         {lit, half},
+         [&] { invoke(levelControl, moveToLevel, With(128, 0, 0, 0)); },
+         "8=50"},
+        {service::Lightbulb,
+         {lit, half},
+         [&] { invoke(levelControl, moveToLevelWithOnOff, With(127, 0, 0, 0)); },
+         "25=true 8=50"},
+        {service::Lightbulb,
+         {lit, half, hap::Hue(), hap::Saturation()},
+         [&] { invoke(colorControl, moveToHueAndSaturation, With(0, 0, 0, 0, 0)); },
+         "13=0 2F=0"},
+        {service::Lightbulb,
+         {lit, half, hap::ColorTemperature(153, 454)},
+         [&] { invoke(colorControl, moveToTemperature, With(153, 0, 0, 0)); },
+         "CE=153"},
         {service::Valve, {hap::Active()}, [&] { invoke(valve, closeValve); }, "B0=0"},
         {service::Thermostat, heater,
          [&] { cluster(thermostat).Write(systemMode, matter::Uint(0)); }, "33=0"},
@@ -549,6 +571,7 @@ TEST_F(Mirror, ALightComesOnAsItWasLeft) {
             << c.name;
     }
     invoke(onOff, onWithTimedOff, With(0, 10, 0));
+    EXPECT_EQ(written(), "25=true");
     clock.Advance(1s);
     EXPECT_EQ(written(), "25=false");
 }
@@ -560,8 +583,7 @@ TEST_F(Mirror, RoundingStartsNoChase) {
         invoke(levelControl, moveToLevelWithOnOff, With(level, 0, 0, 0));
         ASSERT_EQ(read(levelControl), std::to_string(level));
     }
-    EXPECT_EQ(calls.Take().size(), std::string("25=true\n8=100\n").size() + 9 * 4 + 90 * 5)
-        << "100 to 1, once each";
+    EXPECT_EQ(Split(calls.Take(), '\n').size(), 2 * 253 + 1) << "on and the level, once each";
     for (const auto& [percent, level] :
          {std::pair{50, "127"}, {0, "1"}, {100, "254"}, {300, "254"}}) {
         brightness->SetValue(percent);
@@ -578,11 +600,33 @@ TEST_F(Mirror, AFadeIsLeftAloneUntilItEnds) {
     invoke(levelControl, moveToLevel, With(54, 20, 0, 0));
     clock.Advance(1s);
     EXPECT_EQ(written(), "8=61");
-    brightness->SetValue(62);
+    brightness->SetValue(62);  // the device rounds in its own way
     EXPECT_EQ(read(levelControl), "154");
     clock.Advance(1s);
     EXPECT_EQ(written(), "8=21");
     EXPECT_EQ(read(levelControl), "54");
+
+    driver = [&](const hap::Value& wanted) -> Result<void> {
+        brightness->SetValue(wanted.WholeOr() - 1);  // and may say so at once
+        return {};
+    };
+    invoke(levelControl, moveToLevel, With(254, 20, 0, 0));
+    clock.Advance(1s);
+    EXPECT_EQ(written(), "8=61");
+    clock.Advance(1s);
+    EXPECT_EQ(written(), "8=100");
+    EXPECT_EQ(read(levelControl), "251") << "99 %";
+    driver = {};
+
+    invoke(levelControl, moveToLevel, With(54, 100, 0, 0));
+    clock.Advance(1500ms);
+    EXPECT_EQ(written(), "8=91");
+    invoke(levelControl, stopMove, With(0, 0));
+    EXPECT_EQ(written(), "8=87");
+    clock.Advance(1min);
+    EXPECT_EQ(written(), "") << "it doesn't begin again";
+    invoke(levelControl, moveToLevel, With(54, 0, 0, 0));
+    EXPECT_EQ(written(), "8=21");
 
     driver = refuse;
     invoke(levelControl, moveToLevel, With(254, 100, 0, 0));
@@ -591,6 +635,86 @@ TEST_F(Mirror, AFadeIsLeftAloneUntilItEnds) {
     clock.Advance(10s);
     EXPECT_EQ(written(), "") << "a refusal ends the fade";
     EXPECT_EQ(read(levelControl), "53");
+}
+
+// Otherwise the next "on" would give it a level that it never had.
+TEST_F(Mirror, AfterAFadeThatIsCutShortBothSidesHaveTheSameLevel) {
+    const auto power = hap::On();
+    const auto brightness = hap::Brightness();
+    const struct {
+        const char* name;
+        std::function<void()> cut;
+    } cases[] = {
+        {"by Matter", [&] { invoke(onOff, off); }},
+        {"by HomeKit", [&] { power->SetValue(false); }},
+        {"while a step is under way",
+         [&] {
+             slowDriver();
+             clock.Advance(1s);
+             ASSERT_TRUE(entered.Wait(patience));
+             clock.Advance(1s);  // this step waits
+             invoke(onOff, off);
+             release.Set();
+             ASSERT_TRUE(entered.Wait(patience));
+             release.Set();
+         }},
+    };
+    for (const auto& c : cases) {
+        power->Update(true);
+        brightness->Update(100);
+        startWith(service::Lightbulb, {power, brightness});
+        invoke(levelControl, moveToLevel, With(54, 100, 0, 0));
+        clock.Advance(1500ms);
+        mirror->Sync();
+        c.cut();
+        mirror->Sync();
+        const auto left = brightness->Value().WholeOr();
+        EXPECT_LT(left, 100) << c.name;
+        EXPECT_NEAR(std::stod(read(levelControl)) / 2.54, static_cast<double>(left), 0.5) << c.name;
+        written();
+        driver = {};
+        invoke(onOff, on);
+        EXPECT_EQ(written(), "25=true") << c.name;
+    }
+}
+
+TEST_F(Mirror, AFadeGoesOnAfterARestart) {
+    const auto power = hap::On();
+    const auto brightness = hap::Brightness();
+    const struct {
+        uint32_t command;
+        int to;
+        Duration away;
+        const char* written;
+    } cases[] = {
+        {moveToLevel, 127, 4s, "8=74 8=62 8=50"},
+        {moveToLevel, 127, 1h, "8=50"},
+        {moveToLevelWithOnOff, 0, 1h, "25=false"},
+    };
+    for (const auto& c : cases) {
+        power->Update(true);
+        brightness->Update(100);
+        startWith(service::Lightbulb, {power, brightness});
+        invoke(levelControl, c.command, With(c.to, 100, 0, 0));
+        mirror->Sync();
+        clock.Advance(3s);
+        mirror->Sync();
+        accessory->Await();
+        start();
+        clock.Advance(c.away);
+        written();
+        accessory->Answered();
+        std::string steps;
+        for (int i = 0; i < 5; i++) {
+            mirror->Sync();
+            clock.Advance(1s);
+            steps += written() + " ";
+        }
+        EXPECT_EQ(std::string(Trim(steps)), c.written);
+        start();
+        clock.Advance(1min);
+        EXPECT_EQ(written(), "") << "it is over";
+    }
 }
 
 TEST_F(Mirror, ColourIsTheFormThatChangedLast) {
@@ -725,6 +849,69 @@ TEST_F(Mirror, ACommandInTheMiddleOfACopyIsNotUndone) {
     EXPECT_EQ(read(thermostat, systemMode), "4");
     EXPECT_EQ(modeChanges, 1);
     stopWatching();
+}
+
+// Random commands, changes at the light, refusals and restarts. At the end the light is as the last
+// of them left it, or off if that was for a while, and both sides show the same.
+TEST_F(Mirror, WhateverHappensToALightBothSidesEndEqual) {
+    const auto power = hap::On();
+    const auto brightness = hap::Brightness();
+    for (unsigned seed = 0; seed < 40; seed++) {
+        std::mt19937 random(seed);
+        std::string story = Format("seed {}:", seed);
+        bool lit = false;
+        bool forAWhile = false;
+        const auto become = [&](bool now) {
+            lit = now;
+            forAWhile = forAWhile && now;
+        };
+        power->Update(false);
+        startWith(service::Lightbulb, {power, brightness});
+        for (int i = 0; i < 15; i++) {
+            const unsigned what = random() % 10;
+            const auto level = static_cast<int>(2 + random() % 253);
+            const auto tenths = static_cast<int>(random() % 2 * (random() % 60));
+            const bool works = !driver;
+            story += Format(" {}/{}/{}", what, level, tenths);
+            switch (what) {
+                case 0: invoke(onOff, on), become(lit || works); break;
+                case 1: invoke(onOff, off), become(lit && !works); break;
+                case 2:
+                case 3:
+                    invoke(onOff, onWithTimedOff, With(0, 50 + level, 0));
+                    lit = forAWhile = lit || works;
+                    break;
+                case 4: invoke(levelControl, moveToLevel, With(level, tenths, 1, i % 2)); break;
+                case 5:
+                    invoke(levelControl, moveToLevelWithOnOff, With(level, tenths, 0, 0));
+                    become(lit || works);
+                    break;
+                case 6: power->SetValue(level % 2), become(level % 2 != 0); break;
+                case 7: brightness->SetValue(level % 100 + 1); break;
+                case 8:
+                    accessory->Await();
+                    start();
+                    accessory->Answered();
+                    break;
+                default: driver = works ? refuse : decltype(driver)(); break;
+            }
+            mirror->Sync();
+            clock.Advance(tenths * 50ms);
+            mirror->Sync();
+            if (forAWhile && !power->Value().TruthOr()) become(false);
+        }
+        driver = {};
+        for (int i = 0; i < 10; i++) {
+            clock.Advance(10s);
+            mirror->Sync();
+        }
+        EXPECT_EQ(power->Value(), hap::Value(lit && !forAWhile)) << story;
+        EXPECT_EQ(read(onOff), kit::ValueText(power->Value())) << story;
+        invoke(onOff, on);
+        EXPECT_NEAR(std::stod(read(levelControl)) / 2.54,
+                    static_cast<double>(brightness->Value().WholeOr()), 0.5)
+            << story;
+    }
 }
 
 TEST_F(Mirror, ChangesOnBothSidesAtOnceEndEqual) {
@@ -864,65 +1051,87 @@ TEST_F(Mirror, AValvesDriverGetsTheOpeningTime) {
     EXPECT_EQ(duration->Value(), usual);
 }
 
-TEST_F(Mirror, AValveIsClosedAfterItsTimeWhateverHappensBefore) {
-    const auto active = hap::Active();
-    const auto restart = [&] {
-        accessory->Await();
-        active->Update(0);  // a driver that hasn't got the command yet
-        start();
-    };
-    const auto hear = [&] {
-        active->Update(1);
-        accessory->Answered();
-        mirror->Sync();
-        clock.Advance(1ms);
-    };
+TEST_F(Mirror, WhatWasStartedForAWhileEndsWhateverHappensBefore) {
     const struct {
-        const char* name;
-        std::function<void()> between;
-        Duration left;
-    } cases[] = {
-        {"a restart", [&] { restart(), clock.Advance(10s), hear(); }, 30s},
-        {"a restart that outlasts it", [&] { restart(), clock.Advance(1h), hear(); }, 0s},
-        {"a restart with a wrong clock",
-         [&] { mirror.reset(), clock.StepWall(-24h * 365), restart(), hear(); }, 60s},
-        {"a long silence",
-         [&] {
-             accessory->Lost();
-             mirror->Sync();
-             clock.Advance(1h);
-             EXPECT_EQ(written(), "");
-             accessory->Answered();
-             mirror->Sync();
-             clock.Advance(1ms);
-         },
-         0s},
-        {"a close that failed",
-         [&] {
-             driver = refuse;
-             clock.Advance(40s);
-             EXPECT_EQ(written(), "B0=0");
-             driver = {};
-         },
-         60s},
+        hap::TypeCode type;
+        CharacteristicPtr state;
+        std::function<void()> begin, end;
+        const char* began;
+        const char* ended;
+    } devices[] = {
+        {service::Valve, hap::Active(), [&] { invoke(valve, openValve, With(60)); },
+         [&] { invoke(valve, closeValve); }, "B0=1", "B0=0"},
+        {service::Lightbulb, hap::On(), [&] { invoke(onOff, onWithTimedOff, With(0, 600, 0)); },
+         [&] { invoke(onOff, off); }, "25=true", "25=false"},
     };
-    for (const auto& c : cases) {
-        active->Update(0);
-        startWith(service::Valve, {active});
-        invoke(valve, openValve, With(60));
-        EXPECT_EQ(written(), "B0=1") << c.name;
-        clock.Advance(20s);
-        c.between();
-        if (c.left > 0s) {
-            clock.Advance(c.left - 1s);
-            EXPECT_EQ(written(), "") << c.name;
-            clock.Advance(1s);
+    for (const auto& device : devices) {
+        const auto restart = [&] {
+            accessory->Await();
+            device.state->Update(0);  // a driver that hasn't got the command yet
+            start();
+        };
+        const auto hear = [&] {
+            device.state->Update(1);
+            accessory->Answered();
+            mirror->Sync();
+            clock.Advance(100ms);
+        };
+        const struct {
+            const char* name;
+            std::function<void()> between;
+            Duration left;
+        } cases[] = {
+            {"a restart", [&] { restart(), clock.Advance(10s), hear(); }, 30s},
+            {"a restart that outlasts it", [&] { restart(), clock.Advance(1h), hear(); }, 0s},
+            {"a restart with a wrong clock",
+             [&] { mirror.reset(), clock.StepWall(-24h * 365), restart(), hear(); }, 60s},
+            {"a long silence",
+             [&] {
+                 accessory->Lost();
+                 mirror->Sync();
+                 clock.Advance(1h);
+                 EXPECT_EQ(written(), "");
+                 accessory->Answered();
+                 mirror->Sync();
+                 clock.Advance(100ms);
+             },
+             0s},
+            {"an early end that failed",
+             [&] {
+                 driver = refuse;
+                 device.end();
+                 EXPECT_EQ(written(), device.ended);
+                 driver = {};
+             },
+             40s},
+            {"an end that failed",
+             [&] {
+                 driver = refuse;
+                 clock.Advance(40s);
+                 EXPECT_EQ(written(), device.ended);
+                 driver = {};
+             },
+             60s},
+        };
+        for (const auto& c : cases) {
+            SCOPED_TRACE(Format("{} {}", device.began, c.name));
+            device.state->Update(0);
+            startWith(device.type, {device.state});
+            device.begin();
+            EXPECT_EQ(written(), device.began);
+            clock.Advance(20s);
+            c.between();
+            if (c.left > 0s) {
+                clock.Advance(c.left - 1s);
+                EXPECT_EQ(written(), "");
+                clock.Advance(1s);
+            }
+            EXPECT_EQ(written(), device.ended);
+            restart();
+            hear();
+            clock.Advance(1h);
+            EXPECT_EQ(written(), "") << "whoever opens it next isn't disturbed";
         }
-        EXPECT_EQ(written(), "B0=0") << c.name;
-        restart();
-        hear();
-        clock.Advance(1h);
-        EXPECT_EQ(written(), "") << c.name << ": whoever opens it next isn't disturbed";
     }
 }
 

@@ -20,27 +20,21 @@ bool isTemperature(const cluster::Color& color) {
     return color.Mode == cluster::ColorMode::Temperature;
 }
 
-bool hasHueAndSaturation(const hap::Service& service) {
-    return service.Char(characteristic::Hue) && service.Char(characteristic::Saturation);
-}
-
 }  // namespace
 
 std::unique_ptr<lightColor> lightColor::of(const hap::Service& service,
                                            const std::shared_ptr<cluster::OnOff>& onOff,
                                            Clock& clock) {
-    if (!hasHueAndSaturation(service) && !service.Char(characteristic::ColorTemperature))
-        return nullptr;
-    return std::make_unique<lightColor>(service, onOff, clock);
+    auto made = std::make_unique<lightColor>(service, onOff, clock);
+    return made->hue || made->temperature ? std::move(made) : nullptr;
 }
 
 lightColor::lightColor(const hap::Service& service, std::shared_ptr<cluster::OnOff> onOff,
                        Clock& clock)
-    : temperature(service.Char(characteristic::ColorTemperature)) {
-    if (hasHueAndSaturation(service)) {
-        hue = service.Char(characteristic::Hue);
-        saturation = service.Char(characteristic::Saturation);
-    }
+    : hue(service.Char(characteristic::Hue)),
+      saturation(service.Char(characteristic::Saturation)),
+      temperature(service.Char(characteristic::ColorTemperature)) {
+    if (!hue || !saturation) hue = saturation = nullptr;
     if (temperature && temperature->Min >= 1 && temperature->Max >= temperature->Min) {
         minMireds = static_cast<uint16_t>(std::min<double>(*temperature->Min, cluster::maxMireds));
         maxMireds = static_cast<uint16_t>(std::min<double>(*temperature->Max, cluster::maxMireds));
@@ -76,33 +70,30 @@ cluster::Color lightColor::fromHK(bool temperatureMode) const {
     return {.Mode = cluster::ColorMode::Temperature, .Mireds = bounded(now.mireds)};
 }
 
-// Also ends a transition, which a copy would not do.
-std::function<void()> lightColor::putBack(bool temperatureMode) const {
-    return [this, temperatureMode] { colorControl->Set(fromHK(temperatureMode)); };
-}
-
-std::optional<write> lightColor::hueWrite(const cluster::Color& wanted) const {
-    if (!goesByHue(isTemperature(wanted))) return {};
-    const double degrees = std::fmod(std::round(wanted.HueSat().Hue), fullTurn);
-    const double apart = std::fabs(degrees - real(*hue));
-    if (std::min(apart, fullTurn - apart) < tolerance) return {};
-    return write{hue, degrees, Format("hue {}°", ShortestNumber(degrees)), putBack(false)};
-}
-
-std::optional<write> lightColor::saturationWrite(const cluster::Color& wanted) const {
-    if (!goesByHue(isTemperature(wanted))) return {};
-    const double percent = std::round(wanted.HueSat().Sat);
-    if (std::fabs(percent - real(*saturation)) < tolerance) return {};
-    return write{saturation, percent, Format("saturation {}%", ShortestNumber(percent)),
-                 putBack(false)};
-}
-
-std::optional<write> lightColor::temperatureWrite(const cluster::Color& wanted) const {
-    if (goesByHue(isTemperature(wanted))) return {};
-    const uint16_t mireds = bounded(std::llround(wanted.Temperature()));
-    if (mireds == snap().mireds) return {};
-    return write{temperature, mireds, Format("colour temperature {} mireds", mireds),
-                 putBack(true)};
+std::optional<write> lightColor::partWrite(part which, const cluster::Color& wanted,
+                                           bool onlyNew) const {
+    const bool byHue = goesByHue(isTemperature(wanted));
+    if (byHue == (which == temperaturePart)) return {};
+    const auto needed = [&](const hap::CharacteristicPtr& to, double value, const char* what,
+                            const char* unit) -> std::optional<write> {
+        const double apart = std::fabs(value - real(*to));
+        const double way = which == huePart ? std::min(apart, fullTurn - apart) : apart;
+        if (onlyNew && way < tolerance) return {};
+        const auto endTransition = [this, byHue](bool refused) {
+            if (refused) colorControl->Set(fromHK(!byHue));
+        };
+        return write{to, value, Format("{} {}{}", what, ShortestNumber(value), unit),
+                     endTransition};
+    };
+    switch (which) {
+        case huePart:
+            return needed(hue, std::fmod(std::round(wanted.HueSat().Hue), fullTurn), "hue", "°");
+        case saturationPart:
+            return needed(saturation, std::round(wanted.HueSat().Sat), "saturation", "%");
+        default:
+            return needed(temperature, bounded(std::llround(wanted.Temperature())),
+                          "colour temperature", " mireds");
+    }
 }
 
 void lightColor::copy(bool lit) {
@@ -110,8 +101,8 @@ void lightColor::copy(bool lit) {
     if (seen != before) return colorControl->Set(fromHK(seen.mireds != before.mireds));
     if (!lit) return;
     const cluster::Color shown = colorControl->Color();
-    if (hueWrite(shown) || saturationWrite(shown) || temperatureWrite(shown)) {
-        colorControl->Set(fromHK(isTemperature(shown)));
+    for (const part one : Parts) {
+        if (partWrite(one, shown, true)) return colorControl->Set(fromHK(isTemperature(shown)));
     }
 }
 

@@ -14,6 +14,9 @@ namespace tarnwel::matterbridge {
 // counts. So this remembers HomeKit's colour at the last copy.
 class lightColor {
 public:
+    enum part : uint8_t { huePart, saturationPart, temperaturePart };
+    static constexpr part Parts[] = {huePart, saturationPart, temperaturePart};
+
     // Null for a light without colour.
     static std::unique_ptr<lightColor> of(const hap::Service& service,
                                           const std::shared_ptr<cluster::OnOff>& onOff,
@@ -24,11 +27,9 @@ public:
     bool hasHue() const { return hue != nullptr; }
     const std::shared_ptr<cluster::ColorControl>& control() const { return colorControl; }
 
-    // The writes that give HomeKit this colour, one for each characteristic. Empty if it is up to
-    // date.
-    std::optional<write> hueWrite(const cluster::Color& wanted) const;
-    std::optional<write> saturationWrite(const cluster::Color& wanted) const;
-    std::optional<write> temperatureWrite(const cluster::Color& wanted) const;
+    // The write that gives HomeKit this part of the colour. Empty if the colour is told without it,
+    // and with `onlyNew` if HomeKit shows it already.
+    std::optional<write> partWrite(part which, const cluster::Color& wanted, bool onlyNew) const;
 
     // Whether HomeKit's colour has changed since the last copy.
     bool isStale() const { return snap() != seen; }
@@ -48,7 +49,6 @@ private:
     bool goesByHue(bool temperatureMode) const;
     uint16_t bounded(int64_t mireds) const;
     cluster::Color fromHK(bool temperatureMode) const;
-    std::function<void()> putBack(bool temperatureMode) const;
 
     hap::CharacteristicPtr hue;  // both or neither
     hap::CharacteristicPtr saturation;

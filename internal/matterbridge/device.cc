@@ -81,9 +81,8 @@ std::unique_ptr<device> newHumidity(const hap::Service& service, Clock&) {
     return newSensor(humiditySensor, service.Char(characteristic::CurrentHumidity),
                      std::make_shared<cluster::RelativeHumidityMeasurement>(),
                      [](auto& measured, const hap::Value& percent) {
-                         if (percent.Real()) measured.SetPercent(*percent.Real());
-                         if (percent.Whole())
-                             measured.SetPercent(static_cast<double>(*percent.Whole()));
+                         if (percent.IsNothing()) return;
+                         measured.SetPercent(Normalize(hap::ValueFormat::Float, percent).RealOr());
                      });
 }
 
@@ -91,17 +90,12 @@ constexpr struct {
     hap::TypeCode service;
     std::unique_ptr<device> (*make)(const hap::Service&, Clock&);
 } mirrored[] = {
-    {hap::service::ContactSensor, newContact},
-    {hap::service::LeakSensor, newLeak},
-    {hap::service::MotionSensor, newMotion},
-    {hap::service::TemperatureSensor, newTemperature},
-    {hap::service::HumiditySensor, newHumidity},
-    {hap::service::Valve, newValve},
-    {hap::service::LockMechanism, newLock},
-    {hap::service::Thermostat, newThermostat},
-    {hap::service::Outlet, newPlug},
-    {hap::service::Switch, newPlug},
-    {hap::service::Lightbulb, newLight},
+    {hap::service::ContactSensor, newContact},   {hap::service::LeakSensor, newLeak},
+    {hap::service::MotionSensor, newMotion},     {hap::service::TemperatureSensor, newTemperature},
+    {hap::service::HumiditySensor, newHumidity}, {hap::service::Valve, newValve},
+    {hap::service::LockMechanism, newLock},      {hap::service::Thermostat, newThermostat},
+    {hap::service::Outlet, newSwitched},         {hap::service::Switch, newSwitched},
+    {hap::service::Lightbulb, newSwitched},
 };
 
 }  // namespace

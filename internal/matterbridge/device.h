@@ -8,11 +8,11 @@
 
 #include "base/clock.h"
 #include "homekit/hap/accessory.h"
+#include "internal/matterbridge/time_limits.h"
 #include "matter/dm/node.h"
 
 namespace tarnwel::matterbridge {
 
-class valveTimes;
 using clusterList = std::vector<std::shared_ptr<dm::Cluster>>;
 
 // One write to HomeKit.
@@ -20,9 +20,9 @@ struct write {
     hap::CharacteristicPtr to;
     hap::Value value;
     std::string action;  // for the log: "turning on"
-    // Called if the driver doesn't accept the value, for what a copy wouldn't reset in Matter. May
-    // be missing.
-    std::function<void()> putBack = {};
+    // Called if the driver has refused the value or taken another, for what a copy wouldn't reset in
+    // Matter. May be missing.
+    std::function<void(bool refused)> putBack = {};
     // Other values that the driver sees in the same request. Only `to` is written.
     decltype(hap::Session::Request) with = {};
 };
@@ -49,22 +49,26 @@ public:
     // so a callback must not use the device; its wish may.
     virtual clusterList connect(const wishSink& want) = 0;
 
-    // Copies HomeKit's state to the clusters. While a device is Unheard, its readings are those of
-    // the last run, or unknown.
+    // Copies HomeKit's state to the clusters, but leaves a running fade alone. While a device is
+    // Unheard, its readings are those of the last run, or unknown.
     virtual void copy(hap::Presence now) = 0;
-    // Whether a transition is running, which `copy` doesn't interrupt. Any thread may call it.
-    virtual bool moving() const { return false; }
     virtual void wrote(const write&) {}  // the driver has accepted it
 
-    // Where a valve saves its remaining time, and under which key. Called first.
-    virtual void keepTimeIn(valveTimes&, const std::string&) {}
+    // Where the device saves its time limits, and under which key. Called first.
+    void keepLimitsIn(timeLimits& in, const std::string& by) {
+        limits = &in;
+        key = by;
+    }
+
+protected:
+    timeLimits* limits = nullptr;
+    std::string key;
 };
 
 // Each returns null if the service lacks a needed characteristic. `clock` must outlive the
 // clusters.
-std::unique_ptr<device> newDevice(const hap::Service& service, Clock& clock);  // of any type
-std::unique_ptr<device> newPlug(const hap::Service& service, Clock& clock);
-std::unique_ptr<device> newLight(const hap::Service& service, Clock& clock);
+std::unique_ptr<device> newDevice(const hap::Service& service, Clock& clock);    // of any type
+std::unique_ptr<device> newSwitched(const hap::Service& service, Clock& clock);  // plug or light
 std::unique_ptr<device> newValve(const hap::Service& service, Clock& clock);
 std::unique_ptr<device> newLock(const hap::Service& service, Clock& clock);
 std::unique_ptr<device> newThermostat(const hap::Service& service, Clock& clock);

@@ -30,34 +30,35 @@ int percentOf(uint8_t level) { return std::max((level * 100 + maxLevel / 2) / ma
 
 // HomeKit gets level and colour only while the light is on. If a controller sets them before, they
 // stay in the clusters until the light is on, unless HomeKit's values change first.
+//
+// The clusters count the time of a light that was turned on for a while, and fade. They forget both
+// after a restart, and the time also after an off that the device refused. So the ends are saved.
 class switched final : public device {
 public:
-    switched(const hap::Service& service, bool isLight, Clock& clock);
+    switched(const hap::Service& service, Clock& clock);
 
     dm::DeviceType type() const override;
     bool joinsGroups() const override { return true; }
     clusterList connect(const wishSink& want) override;
     void copy(hap::Presence now) override;
-    bool moving() const override;
     void wrote(const write& what) override;
 
 private:
-    enum rank : uint8_t { powerRank, brightnessRank, hueRank, saturationRank, temperatureRank };
+    enum rank : uint8_t { powerRank, levelRank, colorRank, timeRank = colorRank + 3, fadeRank };
 
-    // Without `wanted`, uses the cluster's level when the wish's turn comes, unless the device has
-    // turned on with another level.
-    static void wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted);
-    static void wantPower(const wishSink& want, switched* self, bool wanted);
-    static void wantColor(const wishSink& want, switched* self,
-                          std::optional<cluster::Color> wanted);
-    write brightnessWrite(uint8_t wanted) const;
+    void connectLevel(const wishSink& want);
+    // With `onlyNew` it writes nothing that HomeKit shows already: a small step of a fade, or what
+    // Matter has shown all along.
+    std::optional<write> levelWrite(uint8_t wanted, bool onlyNew);
     void copyLevel(bool lit);
+    void keepLimits();
 
     bool isOn() const { return on->Wanted().TruthOr(); }
     bool isOnInBoth() const { return isOn() && onOff->On(); }
     int percent() const {
         return static_cast<int>(std::clamp<int64_t>(brightness->Wanted().WholeOr(), 0, 100));
     }
+    std::string fadeKey() const { return key + "/fade"; }
 
     const bool isLight;
     const hap::CharacteristicPtr on;
@@ -66,10 +67,11 @@ private:
     std::shared_ptr<cluster::LevelControl> level;  // only with `brightness`
     std::unique_ptr<lightColor> color;             // may be null
     int seenPercent = 0;                           // HomeKit's percentage at the last copy
+    bool levelWaits = false;  // a controller chose Matter's level while the light was off
 };
 
-switched::switched(const hap::Service& service, bool isLight, Clock& clock)
-    : isLight(isLight),
+switched::switched(const hap::Service& service, Clock& clock)
+    : isLight(service.Type == hap::service::Lightbulb),
       on(service.Char(characteristic::On)),
       brightness(isLight ? service.Char(characteristic::Brightness) : nullptr),
       onOff(std::make_shared<cluster::OnOff>(isOn(), clock)) {
@@ -86,106 +88,126 @@ dm::DeviceType switched::type() const {
 }
 
 clusterList switched::connect(const wishSink& want) {
-    onOff->OnRepeat = [want, this](bool wanted) { wantPower(want, this, wanted); };
-    onOff->OnChange = [want, this](bool wanted) {
-        wantPower(want, this, wanted);
+    const auto wantColor = [want, this](std::optional<cluster::Color> wanted, bool onlyNew) {
+        for (const auto part : lightColor::Parts) {
+            want(int{colorRank} + int{part}, [=, this]() -> std::optional<write> {
+                if (!color || !isOnInBoth() || (!wanted && color->isStale())) return {};
+                return color->partWrite(part, wanted.value_or(color->control()->Color()), onlyNew);
+            });
+        }
+    };
+    onOff->OnRepeat = [want, this](bool wanted) {
+        want(powerRank, [this, wanted] {
+            if (!wanted && !on->IsAway()) limits->tryAgain(key);
+            return write{on, wanted, wanted ? "turning on" : "turning off"};
+        });
+    };
+    onOff->OnTimer = [want, this] {
+        want(timeRank, [this]() -> std::optional<write> {
+            if (isOnInBoth()) limits->set(key, onOff->SecondsLeft());
+            return {};
+        });
+    };
+    onOff->OnChange = [want, wantColor, power = onOff->OnRepeat, this](bool wanted) {
+        power(wanted);
         if (!wanted) return;
-        // It turns on with the values that Matter shows.
-        wantLevel(want, this, {});
-        wantColor(want, this, {});
+        // It turns on with the values that Matter shows, unless the device knows better.
+        want(levelRank, [this]() -> std::optional<write> {
+            if (!level || percent() != seenPercent) return {};
+            return levelWrite(level->Level(), true);
+        });
+        wantColor({}, true);
     };
     clusterList clusters = {onOff};
     if (level) {
-        level->OnChange = [want, this](uint8_t wanted) { wantLevel(want, this, wanted); };
-        level->OnRepeat = [want, this](uint8_t wanted) {
-            want(brightnessRank, [this, wanted]() -> std::optional<write> {
-                if (!isOnInBoth()) return {};
-                return brightnessWrite(wanted);
-            });
-        };
+        connectLevel(want);
         clusters.push_back(level);
     }
     if (color) {
-        color->control()->OnChange = [want, this](const cluster::Color& wanted) {
-            wantColor(want, this, wanted);
+        auto& control = *color->control();
+        control.OnChange = [wantColor, &control](const cluster::Color& wanted) {
+            wantColor(wanted, control.Moving());
         };
         clusters.push_back(color->control());
     }
     return clusters;
 }
 
-void switched::wantLevel(const wishSink& want, switched* self, std::optional<uint8_t> wanted) {
-    want(brightnessRank, [self, wanted]() -> std::optional<write> {
-        if (!self->level || !self->isOnInBoth()) return {};
-        if (!wanted && self->percent() != self->seenPercent) return {};
-        const auto next = wanted.value_or(self->level->Level());
-        if (percentOf(next) == self->percent()) return {};  // a small step of a fade
-        return self->brightnessWrite(next);
-    });
-}
-
-void switched::wantColor(const wishSink& want, switched* self,
-                         std::optional<cluster::Color> wanted) {
-    const auto wantPart = [&](rank place, auto part) {
-        want(place, [self, wanted, part]() -> std::optional<write> {
-            if (!self->color || !self->isOnInBoth()) return {};
-            if (!wanted && self->color->isStale()) return {};
-            return std::invoke(part, *self->color,
-                               wanted.value_or(self->color->control()->Color()));
+void switched::connectLevel(const wishSink& want) {
+    level->OnChange = [want, this, &control = *level](uint8_t wanted) {
+        const bool isStep = control.Moving();
+        want(levelRank, [this, wanted, isStep] { return levelWrite(wanted, isStep); });
+    };
+    level->OnRepeat = level->OnChange;
+    level->OnMove = [want, this](uint8_t to, Duration time) {
+        const auto seconds = static_cast<uint32_t>(time / std::chrono::seconds(1));
+        if (seconds == 0) return;  // it is over before it would be saved
+        want(fadeRank, [this, to, seconds]() -> std::optional<write> {
+            if (isOnInBoth()) limits->set(fadeKey(), seconds, to);
+            return {};
         });
     };
-    wantPart(hueRank, &lightColor::hueWrite);
-    wantPart(saturationRank, &lightColor::saturationWrite);
-    wantPart(temperatureRank, &lightColor::temperatureWrite);
 }
 
-void switched::wantPower(const wishSink& want, switched* self, bool wanted) {
-    want(powerRank, [self, wanted] {
-        return write{self->on, wanted, wanted ? "turning on" : "turning off"};
-    });
-}
-
-write switched::brightnessWrite(uint8_t wanted) const {
+std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew) {
+    if (!isOnInBoth()) {
+        if (!onlyNew) levelWaits = true;
+        return {};
+    }
+    levelWaits = false;
+    if (!level->Moving()) limits->set(fadeKey(), {});
     const int target = percentOf(wanted);
-    const auto endTransition = [this] { level->Set(levelOf(percent())); };
-    return {brightness, target, Format("dimming to {}%", target), endTransition};
+    if (onlyNew && target == percent()) return {};
+    const auto endTransition = [this](bool refused) {
+        if (!refused) return;
+        limits->set(fadeKey(), {});
+        level->Set(levelOf(percent()));
+    };
+    return write{brightness, target, Format("dimming to {}%", target), endTransition};
 }
 
-void switched::copy(hap::Presence) {
+void switched::copy(hap::Presence now) {
     const bool lit = isOn();
     // First, since switching may change the level.
     if (lit != onOff->On()) onOff->Set(lit);
     if (level && !level->Moving()) copyLevel(lit);
     if (color && !color->control()->Moving()) color->copy(lit);
+    if (now == hap::Presence::There) keepLimits();
 }
 
 void switched::copyLevel(bool lit) {
     const int now = percent();
     const bool changed = std::exchange(seenPercent, now) != now;
+    if (lit || changed) levelWaits = false;
     // Compares percentages, the coarser scale, so that a controller's exact level stays.
-    if ((lit || changed) && percentOf(level->Level()) != now) level->Set(levelOf(now));
+    if (!levelWaits && percentOf(level->Level()) != now) level->Set(levelOf(now));
 }
 
-bool switched::moving() const {
-    return (level && level->Moving()) || (color && color->control()->Moving());
+void switched::keepLimits() {
+    if (!isOn()) {
+        limits->set(key, {});
+        limits->set(fadeKey(), {});
+        return;
+    }
+    if (const auto time = limits->get(key)) {
+        onOff->Resume(time->end);
+    } else {
+        limits->set(key, onOff->SecondsLeft());
+    }
+    const auto fade = limits->get(fadeKey());
+    if (fade && !level->Moving()) level->Resume(fade->level, fade->end);
 }
 
 void switched::wrote(const write& what) {
-    if (what.to == on) return;  // other changes come from the device itself
-    if (what.to == brightness) seenPercent = percent();
-    if (color) color->wrote();
+    // What changes when it turns on comes from the device itself.
+    if (color && what.to != on) color->wrote();
 }
 
 }  // namespace
 
-std::unique_ptr<device> newPlug(const hap::Service& service, Clock& clock) {
+std::unique_ptr<device> newSwitched(const hap::Service& service, Clock& clock) {
     if (!service.Char(characteristic::On)) return nullptr;
-    return std::make_unique<switched>(service, false, clock);
-}
-
-std::unique_ptr<device> newLight(const hap::Service& service, Clock& clock) {
-    if (!service.Char(characteristic::On)) return nullptr;
-    return std::make_unique<switched>(service, true, clock);
+    return std::make_unique<switched>(service, clock);
 }
 
 }  // namespace tarnwel::matterbridge

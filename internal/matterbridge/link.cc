@@ -6,13 +6,6 @@
 
 namespace tarnwel::matterbridge {
 
-namespace {
-
-// A cluster doesn't report the end of a transition if the value is the one that it reported last.
-constexpr Duration transitionCheckPeriod = std::chrono::milliseconds(500);
-
-}  // namespace
-
 // Copies before the command, so that it acts on HomeKit's latest values, and after it, so that a
 // command without a wish leaves no difference.
 template <class Command>
@@ -61,7 +54,6 @@ link::link(parts of, const Context& context, Signal& wake, Logf logf)
     : of(std::move(of)),
       wake(wake),
       logf(std::move(logf)),
-      afterTransition(context.Time(), [this] { checkTransition(); }),
       writer(context, "mirror write", [this](const Context&) { writeWishes(); }) {}
 
 link::~link() {
@@ -71,10 +63,10 @@ link::~link() {
 
 clusterList link::connect() {
     const MutexLock lock(turn);
-    of.device->copy(of.accessory->Presence());
     auto clusters = of.device->connect([owner = self.Get()](int rank, wish wanted) {
         if (const auto live = owner.lock()) live->want(rank, std::move(wanted));
     });
+    copy();
     for (auto& cluster : clusters) cluster = std::make_shared<gate>(cluster, self.Get());
     return clusters;
 }
@@ -105,14 +97,6 @@ void link::copy() {
     copier = std::this_thread::get_id();
     of.device->copy(of.accessory->Presence());
     copier = std::thread::id();
-    if (of.device->moving()) afterTransition.Set(transitionCheckPeriod);
-}
-
-// Runs on the clock's thread, as the transition's steps do. So when the transition is over, the
-// last step's wish is stored, and a copy can't overwrite that step.
-void link::checkTransition() {
-    if (of.device->moving()) return afterTransition.Set(transitionCheckPeriod);
-    Changed();
 }
 
 void link::want(int rank, wish wanted) {
@@ -180,7 +164,7 @@ void link::finish(const job& done, bool refused) {
 
     const write& what = done.write;
     const bool taken = !refused && what.to->Value() == Normalize(what.to->Format, what.value);
-    if (!taken && !superseded && what.putBack) what.putBack();
+    if (!taken && !superseded && what.putBack) what.putBack(refused);
 }
 
 }  // namespace tarnwel::matterbridge

@@ -71,7 +71,6 @@ private:
     auto inTurn(const Command& command);
     void want(int rank, wish wanted);
     void copy() REQUIRES(turn);
-    void checkTransition();
     void writeWishes();
     std::optional<job> nextJob();
     Result<void> carry(const write& what) const;
@@ -92,7 +91,6 @@ private:
     std::map<int, waiting> wishes GUARDED_BY(mutex);  // by rank
     uint64_t lastSerial GUARDED_BY(mutex) = 0;
 
-    Timer afterTransition;
     LateWork writer;
     Lent<link> self{*this};  // for the clusters and the accessory, which outlive the link
 };

@@ -58,7 +58,7 @@ private:
     write targetWrite(bool locks) const {
         const auto operation = locks ? LockOperationType::Lock : LockOperationType::Unlock;
         return {target, locks ? secured : unsecured, locks ? "locking" : "unlocking",
-                [this, operation] { control->Failed(operation); }};
+                [this, operation](bool) { control->Failed(operation); }};
     }
 
     const hap::CharacteristicPtr current;

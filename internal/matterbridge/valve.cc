@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "internal/matterbridge/device.h"
-#include "internal/matterbridge/valve_times.h"
 #include "matter/cluster/valve_control.h"
 
 namespace tarnwel::matterbridge {
@@ -15,7 +14,6 @@ using cluster::ValveState;
 constexpr dm::DeviceType waterValve{0x0042, 1};
 constexpr uint8_t generalFault = 0x01;
 constexpr double usualMaxSeconds = 3600;
-constexpr uint32_t secondsUntilNextTry = 60;
 
 // HomeKit's Active is the requested state, and InUse says whether water flows. They are Matter's
 // target and current state.
@@ -26,8 +24,7 @@ constexpr uint32_t secondsUntilNextTry = 60;
 class valve final : public device {
 public:
     valve(const hap::Service& service, Clock& clock)
-        : clock(clock),
-          active(service.Char(characteristic::Active)),
+        : active(service.Char(characteristic::Active)),
           inUse(service.Char(characteristic::InUse)),
           duration(service.Char(characteristic::SetDuration)),
           remaining(service.Char(characteristic::RemainingDuration)),
@@ -38,10 +35,6 @@ public:
     clusterList connect(const wishSink& want) override;
     void copy(hap::Presence now) override;
     void wrote(const write& what) override;
-    void keepTimeIn(valveTimes& kept, const std::string& by) override {
-        times = &kept;
-        key = by;
-    }
 
 private:
     enum rank : uint8_t { durationRank, activeRank };
@@ -52,9 +45,6 @@ private:
     void copyState();
     void copyTime(bool isThere);
 
-    Clock& clock;
-    valveTimes* times = nullptr;
-    std::string key;
     cluster::ValveControl::Seconds asked;  // the time of the last opening that was written
 
     const hap::CharacteristicPtr active;
@@ -93,14 +83,13 @@ write valve::openingWrite(cluster::ValveControl::Seconds time) {
 
 // If the valve stays open after its time, it is closed again.
 write valve::closingWrite() {
-    const auto time = times->get(key);
-    if (time && time->end <= clock.Now().Mono) times->set(key, secondsUntilNextTry);
+    limits->tryAgain(key);
     return {active, 0, "closing"};
 }
 
 void valve::wrote(const write& what) {
     const bool opened = what.to == active && what.value == hap::Value(1);
-    if (opened && !duration) times->set(key, asked);
+    if (opened && !duration) limits->set(key, asked);
 }
 
 void valve::copy(hap::Presence now) {
@@ -130,9 +119,9 @@ void valve::copyTime(bool isThere) {
     }
     // While HomeKit wants it open, water may still come.
     const bool isClosed = current == ValveState::Closed && whole(*active) == 0;
-    if (isThere && isClosed) times->set(key, {});
+    if (isThere && isClosed) limits->set(key, {});
     if (target == ValveState::Closed) return;
-    const auto time = times->get(key);
+    const auto time = limits->get(key);
     if (isThere && time) return control->CloseAt(time->end, time->seconds);
     control->SetRemaining(0);
 }

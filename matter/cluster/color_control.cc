@@ -230,6 +230,7 @@ void ColorControl::tick(MonoTime at, bool forced, report& out) {
     Duration soonest = 100ms;
     Duration latest{};
     bool running = false;
+    bool arrived = false;
     bool forever = false;
     for (const axis which : {hue, sat, x, y, mireds}) {
         auto& one = axes[which];
@@ -237,7 +238,7 @@ void ColorControl::tick(MonoTime at, bool forced, report& out) {
         const auto [value, done] = one.at(at);
         setAxis(which, value);
         one.on = !done;
-        running = running || !done;
+        (done ? arrived : running) = true;
         forever = forever || one.rate;
         if (done || one.rate) continue;
         const Duration left = one.total - (at - one.start);
@@ -248,6 +249,7 @@ void ColorControl::tick(MonoTime at, bool forced, report& out) {
         forever ? endless : static_cast<uint16_t>(std::min<int64_t>(latest / 100ms, 0xFFFE)),
         forced, out);
     if (forced || !running || at - lastReport >= 1s) flush(at, out);
+    if (arrived) out.owner = now;  // even if nothing changed: the device may have another colour
     if (running) {
         timer.Start(std::max<Duration>(soonest, 1ms));
     } else {

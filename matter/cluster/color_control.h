@@ -20,8 +20,9 @@ public:
     ColorControl(std::shared_ptr<OnOff> onOff, bool colored, uint16_t minMireds, uint16_t maxMireds,
                  const cluster::Color& initial, Clock& clock);
 
-    // Called with the colour after a command changed it, and once a second during a long change. No
-    // lock is held, and it may run on the clock's thread. Set it before the cluster is in use.
+    // Called with the colour that a command has reached, even if it was that before, and once a
+    // second during a long change. No lock is held, and it may run on the clock's thread. Set it
+    // before the cluster is in use.
     std::function<void(const cluster::Color& color)> OnChange;
 
     cluster::Color Color() const;

@@ -185,7 +185,7 @@ void LevelControl::carryOut(const request& wanted, effects& out) {
             break;
         }
         default:
-            if (moving) tellOwner(out);
+            if (moving) arrive(out);
             stop(out);
             setRemaining(0, false, out);
             break;
@@ -197,14 +197,27 @@ void LevelControl::goTo(uint8_t target, Duration time, bool withOnOff, effects& 
     if (time < minStep || target == level) {
         setRemaining(0, false, out);
         setLevel(target, out);
-        if (target == sent) out.repeated = target;
-        tellOwner(out);
+        arrive(out);
         if (withOnOff && target == min) out.turn = false;
         return;
     }
+    move(target, time, withOnOff, out);
+}
+
+void LevelControl::Resume(uint8_t to, MonoTime end) {
+    effects out;
+    {
+        const MutexLock lock(mutex);
+        stop(out);
+        move(clampLevel(to), std::max(end - clock.Now().Mono, minStep), to == 0, out);
+    }
+    apply(out);
+}
+
+void LevelControl::move(uint8_t target, Duration time, bool withOnOff, effects& out) {
     const MonoTime now = clock.Now().Mono;
-    const Duration tick = std::max(time / std::abs(target - level), minStep);
-    moving = transition{withOnOff, level, target, now, time, tick, now};
+    const Duration tick = std::max(time / std::max(std::abs(target - level), 1), minStep);
+    moving = out.began = transition{withOnOff, level, target, now, time, tick, now};
     setRemaining(tenths(time), time >= 1s, out);
     timer.Start(tick);
 }
@@ -221,7 +234,7 @@ void LevelControl::step() {
             moving.reset();
             level = done.to;
             out.changed.Add(CurrentLevel);
-            tellOwner(out);
+            arrive(out);
             setRemaining(0, false, out);
             if (done.withOnOff && done.to == min) out.turn = false;
         } else {
@@ -247,6 +260,11 @@ void LevelControl::stop(effects& out) {
 
 void LevelControl::setLevel(uint8_t next, effects& out) {
     if (std::exchange(level, next) != next) out.changed.Add(CurrentLevel);
+}
+
+void LevelControl::arrive(effects& out) {
+    if (level == sent) out.repeated = level;
+    tellOwner(out);
 }
 
 void LevelControl::tellOwner(effects& out) {
@@ -298,6 +316,10 @@ void LevelControl::apply(const effects& out) {
     if (out.turn && onOff) onOff->Report(*out.turn);
     if (out.owner && OnChange) OnChange(*out.owner);
     if (out.repeated && OnRepeat) OnRepeat(*out.repeated);
+    if (out.began && OnMove) {
+        const bool endsOff = out.began->withOnOff && out.began->to == min;
+        OnMove(endsOff ? 0 : out.began->to, out.began->total);
+    }
 }
 
 }  // namespace tarnwel::cluster

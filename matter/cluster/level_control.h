@@ -23,12 +23,16 @@ public:
     // during a long one. No lock is held, and it may run on the clock's thread. Set it before the
     // cluster is in use.
     std::function<void(uint8_t level)> OnChange;
-    // The same for a controller's move to the level that it shows already: the device may have
-    // another one.
+    // The same for a move that ends at the level of the last call: the device may have another one.
     std::function<void(uint8_t level)> OnRepeat;
+
+    // Called when a timed move begins. It ends `to` this level, or off at 0.
+    std::function<void(uint8_t to, Duration time)> OnMove;
 
     uint8_t Level() const;
     bool Moving() const;
+    // Goes on with a move that began earlier and ends at `end`.
+    void Resume(uint8_t to, MonoTime end);
     // For a level that the device reports itself.
     void Set(uint8_t level);
 
@@ -58,6 +62,7 @@ private:
         std::optional<uint8_t> owner;  // the level for OnChange
         std::optional<uint8_t> repeated;
         std::optional<bool> turn;  // the new state of the endpoint's switch
+        std::optional<transition> began;
     };
 
     struct request {
@@ -74,9 +79,11 @@ private:
     static Result<request> parse(uint32_t command, const tlv::Node& fields);
     void carryOut(const request& wanted, effects& out) REQUIRES(mutex);
     void goTo(uint8_t target, Duration time, bool withOnOff, effects& out) REQUIRES(mutex);
+    void move(uint8_t target, Duration time, bool withOnOff, effects& out) REQUIRES(mutex);
     void step();
     void stop(effects& out) REQUIRES(mutex);
     void setLevel(uint8_t next, effects& out) REQUIRES(mutex);
+    void arrive(effects& out) REQUIRES(mutex);
     void tellOwner(effects& out) REQUIRES(mutex);
     void setRemaining(uint16_t tenths, bool longMove, effects& out) REQUIRES(mutex);
     void onOffChanged(bool on);

@@ -27,10 +27,13 @@ enum Command : uint32_t {
 };
 
 constexpr Duration step = std::chrono::milliseconds(100);
+constexpr uint16_t maxTime = 0xFFFE;  // steps
 
 }  // namespace
 
-OnOff::OnOff(bool on, Clock& clock) : timer(clock, [this] { tick(); }) { now.on = on; }
+OnOff::OnOff(bool on, Clock& clock) : clock(clock), timer(clock, [this] { tick(); }) {
+    now.on = on;
+}
 
 const dm::Info& OnOff::Info() const {
     using dm::Privilege;
@@ -58,8 +61,30 @@ bool OnOff::On() const {
     return now.on;
 }
 
+std::optional<uint32_t> OnOff::SecondsLeft() const {
+    const MutexLock lock(mutex);
+    if (!now.on || now.onTime == 0) return {};
+    return (now.onTime + 9) / 10;
+}
+
+void OnOff::Resume(MonoTime end) {
+    {
+        const MutexLock lock(mutex);
+        if (!now.on || now.onTime > 0) return;
+        const auto left = (end - clock.Now().Mono + step - Duration(1)) / step;
+        now.onTime = static_cast<uint16_t>(std::clamp<int64_t>(left, 1, maxTime));
+        plan();
+    }
+    Subscribers().Changed({OnTime});
+}
+
 void OnOff::Set(bool on) { run(on ? OnCommand : Off, {}, true); }
-void OnOff::Report(bool on) { run(on ? OnCommand : Off, {}, false); }
+
+void OnOff::Report(bool on) {
+    const bool repeats = On() == on;
+    run(on ? OnCommand : Off, {}, false);
+    if (repeats && OnRepeat) OnRepeat(on);
+}
 
 void OnOff::Couple(std::function<void(bool)> to) {
     const MutexLock lock(mutex);
@@ -92,6 +117,7 @@ Result<void> OnOff::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteVal
         return im::Status::UnsupportedWrite;
     }
     Subscribers().Changed({attribute});
+    if (attribute == OnTime && OnTimer) OnTimer();
     return {};
 }
 
@@ -115,11 +141,13 @@ Result<dm::Response> OnOff::Invoke(const dm::Ctx&, uint32_t command, const tlv::
         default: return im::Status::UnsupportedCommand;
     }
     TRY(args.Err());
-    if (std::max(times.onTime, times.offWait) > 0xFFFE) return im::Status::ConstraintError;
+    if (std::max(times.onTime, times.offWait) > maxTime) return im::Status::ConstraintError;
     const bool wasOn = On();
     run(command, times, true);
-    const bool repeats = wasOn ? command == OnCommand : command == Off || command == OffWithEffect;
+    const bool turnsOn = command == OnCommand || (command == OnWithTimedOff && !times.onlyWhenOn);
+    const bool repeats = wasOn ? turnsOn : command == Off || command == OffWithEffect;
     if (repeats && OnRepeat) OnRepeat(wasOn);
+    if (command == OnWithTimedOff && OnTimer) OnTimer();
     return dm::Response();
 }
 

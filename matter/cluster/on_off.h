@@ -22,11 +22,17 @@ public:
     // The same for a controller's On or Off that changes nothing here: the device may be in another
     // state.
     std::function<void(bool on)> OnRepeat;
+    // Called when a controller has set the time after which it turns off.
+    std::function<void()> OnTimer;
 
     bool On() const;
+    // How long it stays on, rounded up. None: without end.
+    std::optional<uint32_t> SecondsLeft() const;
+    // Goes on with a time that began earlier and ends at `end`, unless it is off or has another.
+    void Resume(MonoTime end);
     // Has the effect of a controller's On or Off.
     void Set(bool on);
-    // The same, but the level cluster isn't told: the device has already changed.
+    // Carries out an On or Off that came through the level cluster, which isn't told.
     void Report(bool on);
 
     // Sets the level cluster's callback. It is called for every change except Report's.
@@ -62,6 +68,7 @@ private:
     values now GUARDED_BY(mutex);
     std::optional<uint8_t> startUp GUARDED_BY(mutex);  // 0 off, 1 on, 2 toggle
     std::function<void(bool)> level GUARDED_BY(mutex);
+    Clock& clock;
     StepTimer timer GUARDED_BY(mutex);
 };
 
