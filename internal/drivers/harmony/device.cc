@@ -31,8 +31,8 @@ Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       account(std::move(saved)),
       client(env, account.Host),
-      activity(env.Ctx.Time(),
-               hap::NewChar("", hap::ValueFormat::String, hap::ReadWriteNotify, allOff), startTime),
+      activity(env.Ctx.Time(), hap::NewChar("", hap::ValueFormat::String, hap::ReadWriteNotify, {}),
+               startTime),
       following(std::make_shared<follower>(*this)) {
     activity.Char->OnWrite = [this](const hap::Value& id) {
         return activity.Send(id, [&] { return start(*id.Text()); });

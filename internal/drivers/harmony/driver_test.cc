@@ -117,7 +117,11 @@ TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
     home.SetAccounts(savedHub);
     ASSERT_EQ(home.Start(), "ok");
     EXPECT_EQ(accessory().Presence(), hap::Presence::Unheard);
-    connect("8");
+    const auto tv = accessory().Services.at(1)->Char(hap::characteristic::On);
+    tv->Restore(true);  // from the last run
+    connect("-1");
+    ASSERT_TRUE(shows("34=false 50=false"));
+    report("8", 2);
     ASSERT_TRUE(shows("34=false 50=true"));
     EXPECT_EQ(kit::ReadCharacteristic(accessory(), otherOn - 1), "\"Activity 8\"");
 
