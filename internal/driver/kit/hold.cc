@@ -26,7 +26,7 @@ uint64_t Hold::Write(const hap::Value& value) {
     if (awaited.empty()) awaited.push_back({reported, 0});
     awaited.push_back({hap::Normalize(Char->Format, value), ++writes});
     overtaken = true;
-    heard = false;
+    heard = lost = false;
     outages = Char->Outages();
     await();
     return writes;
@@ -48,6 +48,7 @@ void Hold::Fail(uint64_t write) {
 void Hold::Lose(uint64_t write) {
     const MutexLock lock(mutex);
     if (write != writes || awaited.empty()) return;
+    lost = true;
     until = clock.Now().Mono;
     patienceOver.SetAt(until + nextReport);
 }
@@ -82,7 +83,7 @@ void Hold::Answer(const hap::Value& value) {
 void Hold::take(const hap::Value& value) {
     reported = hap::Normalize(Char->Format, value);
     heard = true;
-    if (awaited.empty()) return release();
+    if (awaited.empty() || lost) return release();
     if (wasAway()) await();
     if (clock.Now().Mono >= until) return release();
     const auto reached = std::ranges::find(awaited, reported, &expected::value);
@@ -109,7 +110,8 @@ void Hold::release() {
 void Hold::expire() {
     const MutexLock lock(mutex);
     const auto now = clock.Now().Mono;
-    if (awaited.empty() || now < until || Char->IsAway()) return;
+    if (awaited.empty() || now < until) return;
+    if (Char->IsAway()) return patienceOver.SetAt(now + patience);
     if (wasAway()) return await();
     if (heard || now >= until + nextReport) return release();
     patienceOver.SetAt(until + nextReport);

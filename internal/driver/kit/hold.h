@@ -85,6 +85,7 @@ private:
     // with the written one at the end.
     std::vector<expected> awaited GUARDED_BY(mutex);
     bool heard GUARDED_BY(mutex) = false;  // since the last write
+    bool lost GUARDED_BY(mutex) = false;   // the last write, perhaps
     MonoTime until GUARDED_BY(mutex);      // later reports are true
     uint64_t outages GUARDED_BY(mutex) = 0;
 

@@ -19,7 +19,8 @@ using std::chrono::milliseconds;
 
 // The target of an alarm: 0 is home, 1 away, 3 off. "w1" is a write by Home, "r1" a report, "?" a
 // poll and "=1" its answer. "x0" means that the first write failed, "l0" that its answer was lost.
-// "W1" replaces the last write, which was never sent, and "+30" are seconds.
+// "W1" replaces the last write, which was never sent, "a" is an outage, "b" its end, and "+30" are
+// seconds.
 TEST(Hold, NoOldReportShowsAfterAWrite) {
     const struct {
         const char* name;
@@ -38,6 +39,8 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         {"refused", "r3 w1 x0", "18=1 18=3"},
         {"carried out, and its answer lost", "r3 w1 l0 r1", "18=1"},
         {"lost on its way there", "r3 w1 l0 +24 w0 l1 +25", "18=1 18=0 18=3"},
+        {"lost in an outage", "r3 w1 l0 a +90 r3 b", "18=1 18=3"},
+        {"not reported after an outage", "r3 w1 a +90 b +145", "18=1 18=3"},
         {"not all were sent", "r3 w1 w3 W1 r1 r3", "18=1 18=3 18=1 18=3"},
         {"none was sent before", "r3 w1 W3 r3 r1", "18=1 18=3 18=1"},
         {"only an earlier one refused", "r3 w1 w0 x0 r3 r0", "18=1 18=0"},
@@ -70,6 +73,8 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
                     break;
                 case 'w': kit::WriteCharacteristic(*alarm, 18, number); break;
                 case 'r': target.Report(number); break;
+                case 'a': alarm->Lost(); break;
+                case 'b': alarm->Answered(); break;
                 case '?': target.Ask(); break;
                 case '=': target.Answer(number); break;
                 case 'x': target.Fail(writes.at(static_cast<size_t>(number))); break;

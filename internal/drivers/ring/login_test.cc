@@ -405,7 +405,7 @@ TEST(CloudDevices, ALightKeepsItsWrittenValueUntilTheWriteFails) {
     EXPECT_EQ(at.Poll(dark), "18=true");
     EXPECT_EQ(at.Poll(camera(R"("led_status":"off","alerts":{"connection":"offline"})")),
               "unreachable 18=true");
-    at.clock.Advance(1h);
+    at.clock.Leap(1h);
     EXPECT_EQ(at.Poll(dark), "18=true") << "it may still be told";
     at.clock.Advance(60s);
     EXPECT_TRUE(at.Becomes("18=false"));
