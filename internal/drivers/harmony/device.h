@@ -40,6 +40,7 @@ private:
     const Account account;
     const Client client;
 
+    Mutex showing;  // held while the switches are set, so that the newest activity is set last
     std::map<std::string, hap::CharacteristicPtr> switches;  // by activity
     // The current activity's id. It isn't published: the switches follow it.
     driver::Hold activity;
@@ -50,8 +51,6 @@ private:
     Mutex mutex;
     std::weak_ptr<Session> open GUARDED_BY(mutex);  // a write may keep a closed one
     std::string unanswered GUARDED_BY(mutex);  // may have started, though the hub didn't answer
-
-    Mutex showing;  // held while the switches are set, so that the newest activity is set last
 };
 
 }  // namespace tarnwel::harmony
