@@ -183,7 +183,9 @@ void Device::follow(const Context& context, const Client::Connection& connection
     identifyAt = MonoTime::min();
     if (!heard || context.Ended()) return;
     controlPort.Failed(why);
-    for (const auto& command : lost) (void)send(command);
+    for (const auto& command : lost) {
+        if (!send(command)) break;  // it has no power: each try would take seconds
+    }
 }
 
 Result<void> Device::poll(const Context& context) {
