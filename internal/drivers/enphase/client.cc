@@ -129,7 +129,8 @@ Result<void> Client::signIn(const Context& context) {
     if (token || Is(token.error(), errRefused)) lastAnswered = now;
     TRY(access.Token, token);
     if (keeper.Save) keeper.Save(access.Token);
-    if (keeper.Load) saved = keeper.Load();
+    // Not the rest: a person may have added the gateway again meanwhile.
+    if (keeper.Load) saved.Token = keeper.Load().Token;
     return {};
 }
 

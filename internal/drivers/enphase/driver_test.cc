@@ -112,6 +112,13 @@ TEST_F(Enphase, ATokenSurvivesAllBut401) {
     EXPECT_TRUE(read(client).starts_with("a enl enphase: Enlighten sign-in refused"));
 }
 
+TEST_F(Enphase, NoticesThatItWasAddedAgainDuringASignIn) {
+    auto client = holding(1h);
+    saved = {.Host = "g", .Pin = "00", .Email = "e", .Password = "changed", .Token = "again"};
+    EXPECT_EQ(read(client), "enl ent n ok");
+    EXPECT_TRUE(client.WasAddedAgain());
+}
+
 TEST_F(Enphase, OnlyAnAnsweredRefusalStartsTheHour) {
     auto client = holding(30 * 24h);
     home.Web.Answer("https://g/", Reply("", 401));
