@@ -116,9 +116,9 @@ Result<Value> Client::Request(const Context& context, std::string_view uri, cons
     const Scope patience(context, turnTimeout);
     Credentials news;
     TRY(auto mine, turns.Take(patience));
-    if (!socket) takeNewerCredentials();
-    if (key.empty()) return ErrNotPaired;
     const auto ask = [&]() -> Result<Value> {
+        if (!socket) takeNewerCredentials();
+        if (key.empty()) return ErrNotPaired;
         TRY(connect(context, patience, news));
         auto reply = exchange(context, uri, payload);
         if (!reply && !Is(reply.error(), ErrRefused)) hangUp();

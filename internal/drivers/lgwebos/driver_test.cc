@@ -307,12 +307,14 @@ TEST_F(LG, ATVThatRefusesByItselfIsAskedAgain) {
 
 TEST_F(LG, ADeadConnectionIsReplaced) {
     auto tv = std::make_unique<fakeTV>(3000, Security::Plain);
-    Client client("127.0.0.1", {.Key = "k2"});
+    Credentials stored{.Key = "k2"};
+    Client client("127.0.0.1", stored, {}, [&] { return stored; });
     EXPECT_TRUE(client.Request(context, "a/first"));
     tv.reset();
     tv = std::make_unique<fakeTV>(3000, Security::Plain);
+    stored.Key = "k3";  // a person has added the TV again
     EXPECT_TRUE(client.Request(context, "a/second"));
-    EXPECT_EQ(tv->Heard.Text(), "register \"k2\"\nsecond null\n");
+    EXPECT_EQ(tv->Heard.Text(), "register \"k3\"\nsecond null\n");
 }
 
 TEST_F(LG, WithAPinOnlyTheTVGetsTheKey) {
