@@ -1,6 +1,8 @@
+#include "cmd/tarnwel-server/home_bridge.h"
+
 #include "base/text.h"
-#include "cmd/tarnwel-server/home_server.h"
 #include "cmd/tarnwel-server/page_command.h"
+#include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridgerun/last_values.h"
 #include "internal/bridgerun/offers.h"
@@ -8,10 +10,10 @@
 #include "internal/helper/kind.h"
 #include "internal/matterbridge/shown.h"
 
-// The steps of the start that run the HomeKit bridge and its Matter mirror, and their status for
-// the web page.
 namespace tarnwel {
 namespace {
+
+constexpr Duration lastCommandsTime = std::chrono::milliseconds(1500);
 
 std::vector<ui::Device> devicesOf(const bridgerun::Served& bridge) {
     std::vector<ui::Device> devices;
@@ -44,85 +46,91 @@ void offerRun(ui::Config& config, bridgerun::Run& run) {
 
 }  // namespace
 
-// If this fails, Matter still runs.
-Result<undo> homeServer::runBridge() {
-    const auto& settings = options.settings;
-    if (!settings.Bridge) return undo();
+homekitSide::homekitSide(core& shared, matterSide& matter)
+    : shared(shared),
+      matter(matter),
+      driving(shared.root),
+      endDriving(shared.running, [this] { driving.SetLimit(lastCommandsTime, errStopped); }) {
+    if (shared.options.settings.Bridge) runBridge();
+    runMirror();
+}
+
+void homekitSide::runBridge() {
+    const auto& settings = shared.options.settings;
     const bridgerun::Config config{
-        .Drivers = drivers,
-        .Home = driversHome,
+        .Drivers = shared.drivers,
+        .Home = shared.world,
         .Settings = {.TimeZone = settings.TimeZone,
                      .PicturePeriod = std::chrono::minutes(settings.CameraPicture),
-                     .Verbose = options.verbose},
+                     .Verbose = shared.options.verbose},
         .Version = std::string(programVersion),
         .Port = static_cast<uint16_t>(settings.BridgePort),
         .Advertise =
-            [this](auto services) { return responder->Set("HomeKit", std::move(services)); },
-        .Failed = [this](const Error& error) { running.Cancel(error); },
-        .DirArg = dirArgument(options.dir),
+            [this](auto services) { return matter.responder->Set("HomeKit", std::move(services)); },
+        .Failed = [this](const Error& error) { shared.running.Cancel(error); },
+        .DirArg = dirArgument(shared.options.dir),
     };
-    auto begun = bridgerun::Run::Start(driving, config);
-    if (!begun) {
-        bridgeFault = begun.error().Text();
-        logf("bridge: {}; the HomeKit bridge isn't running", begun.error());
-        return undo();
+    if (auto begun = bridgerun::Run::Start(driving, config)) {
+        bridgeRun = *std::move(begun);
+    } else {
+        startFault = begun.error().Text();
+        shared.logf("bridge: {}; the HomeKit bridge isn't running", startFault);
     }
-    bridgeRun = *std::move(begun);
-    return undo([this] { bridgeRun.reset(); });
 }
 
-// If this fails, HomeKit still runs.
-Result<undo> homeServer::runMirror() {
-    if (const auto started = startMatterBridge(); !started) {
-        lacksBridged = node->Device().Commissioned() && matterbridge::HasMirrored(driversHome.Dir);
-        logf("matter bridge: {}; {}", started.error(),
-             lacksBridged ? "Matter doesn't answer until that is fixed: homes would "
-                            "forget the bridged devices"
-                          : "the bridged devices aren't in Matter");
-    }
-    return undo([this] { mirror.reset(); });
+void homekitSide::runMirror() {
+    const auto started = startMirror();
+    if (started) return;
+    lacksMirrored =
+        matter.node->Device().Commissioned() && matterbridge::HasMirrored(shared.world.Dir);
+    shared.logf("matter bridge: {}; {}", started.error(),
+                lacksMirrored ? "Matter doesn't answer until that is fixed: homes would "
+                                "forget the bridged devices"
+                              : "the bridged devices aren't in Matter");
 }
 
-Result<void> homeServer::startMatterBridge() {
-    const auto config = matterbridge::Load(driversHome.Dir, drivers.Names());
+Result<void> homekitSide::startMirror() {
+    const auto config = matterbridge::Load(shared.world.Dir, shared.drivers.Names());
     if (!config) return keepLastMirrored(config.error());
     if (!*config) return {};
     TRY(const auto sources, mirrorSources());
     TRY(showInMatter(**config, sources));
-    logf("matter: {} bridged devices from {}{}", mirror->Len(), ListText((*config)->Drivers),
-         bridgeRun ? "" : ", unreachable without the HomeKit bridge");
+    shared.logf("matter: {} bridged devices from {}{}", mirror->Len(), ListText((*config)->Drivers),
+                bridgeRun ? "" : ", unreachable without the HomeKit bridge");
     return {};
 }
 
 // Shows the devices of the last run as unreachable, so that homes don't forget them.
-Result<void> homeServer::keepLastMirrored(const Error& fault) {
-    const auto last = bridgerun::LastShown(driversHome.Dir, root.Time(), logf);
+Result<void> homekitSide::keepLastMirrored(const Error& fault) {
+    const auto last = bridgerun::LastShown(shared.world.Dir, shared.root.Time(), shared.logf);
     if (!last) return fault;
     matterbridge::Config all;
     for (const auto& source : *last) all.Drivers.push_back(source.Driver);
     TRY(showInMatter(all, *last));
-    logf("matter bridge: {}; the bridged devices are unreachable until that is fixed", fault);
+    shared.logf("matter bridge: {}; the bridged devices are unreachable until that is fixed",
+                fault);
     return {};
 }
 
-Result<void> homeServer::showInMatter(const matterbridge::Config& config,
-                                      const std::vector<matterbridge::Source>& sources) {
-    TRY(mirror, matterbridge::Bridge::New(driversHome.Dir, config, sources, root.Time(), logf));
-    return mirror->Add(std::bind_front(&node::Node::AddEndpoint, node.get()),
+Result<void> homekitSide::showInMatter(const matterbridge::Config& config,
+                                       const std::vector<matterbridge::Source>& sources) {
+    TRY(mirror, matterbridge::Bridge::New(shared.world.Dir, config, sources, shared.root.Time(),
+                                          shared.logf));
+    return mirror->Add(std::bind_front(&node::Node::AddEndpoint, matter.node.get()),
                        helper::bridgeEndpoint,
-                       std::bind_front(&device::Device::Groups, &node->Device()));
+                       std::bind_front(&device::Device::Groups, &matter.node->Device()));
 }
 
-Result<std::vector<matterbridge::Source>> homeServer::mirrorSources() const {
+Result<std::vector<matterbridge::Source>> homekitSide::mirrorSources() const {
     if (bridgeRun) return bridgeRun->Sources();
-    auto last = bridgerun::LastShown(driversHome.Dir, root.Time(), logf);
+    auto last = bridgerun::LastShown(shared.world.Dir, shared.root.Time(), shared.logf);
     // If the bridge is off, maybe nothing was ever mirrored.
     const bool wasNone = !last && Is(last.error(), system::ErrNotFound);
-    if (wasNone && !options.settings.Bridge) return std::vector<matterbridge::Source>();
+    if (wasNone && !shared.options.settings.Bridge) return std::vector<matterbridge::Source>();
     return last;
 }
 
-std::optional<ui::BridgeStatus> homeServer::bridgeStatus() const {
+std::optional<ui::BridgeStatus> homekitSide::status() const {
     if (!bridgeRun) return std::nullopt;
     const auto& main = bridgeRun->Main();
     ui::BridgeStatus status{.Port = main.Port,
@@ -140,15 +148,15 @@ std::optional<ui::BridgeStatus> homeServer::bridgeStatus() const {
     return status;
 }
 
-void homeServer::offerBridge(ui::Config& config) {
-    config.BridgeDir = driversHome.Dir;
-    config.Files = bridgerun::ConfigFiles(drivers);
-    config.Integrations = bridgerun::Cards(drivers, driversHome);
-    config.Accounts = [this] { return bridgerun::AccountList(drivers, driversHome); };
-    config.SavedDevices = [this] { return bridgerun::SavedDevices(drivers, driversHome); };
-    config.Devices = bridgerun::DeviceSettings(drivers, driversHome);
+void homekitSide::offer(ui::Config& config) const {
+    config.BridgeDir = shared.world.Dir;
+    config.Files = bridgerun::ConfigFiles(shared.drivers);
+    config.Integrations = bridgerun::Cards(shared.drivers, shared.world);
+    config.Accounts = [this] { return bridgerun::AccountList(shared.drivers, shared.world); };
+    config.SavedDevices = [this] { return bridgerun::SavedDevices(shared.drivers, shared.world); };
+    config.Devices = bridgerun::DeviceSettings(shared.drivers, shared.world);
     config.SettingsPage = [this](const std::string& maker, const std::string& model) {
-        return bridgerun::SettingsPage(drivers, maker, model);
+        return bridgerun::SettingsPage(shared.drivers, maker, model);
     };
     if (bridgeRun) offerRun(config, *bridgeRun);
 }

@@ -6,8 +6,12 @@
 #include <cstdlib>
 
 #include "base/text.h"
+#include "cmd/tarnwel-server/state_file.h"
 #include "platform/files/files.h"
+#include "platform/json/value.h"
+#include "platform/mdns/message.h"
 #include "platform/net/tcp.h"
+#include "platform/net/udp.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/log.h"
@@ -40,7 +44,7 @@ struct Server : testing::Test {
             Log.Print()(line);
             if (line.starts_with("ready to pair")) std::raise(SIGTERM);
         };
-        return kit::Show(homeServer(Context::Root(Clock), **parse(words, {}), logs, logf).Run());
+        return kit::Show(serveHome(Context::Root(Clock), **parse(words, {}), logs, logf));
     }
 
     static size_t OpenFiles() { return files::List("/proc/self/fd")->size(); }

@@ -1,24 +1,22 @@
+#include "cmd/tarnwel-server/home_web.h"
+
 #include "base/text.h"
 #include "cmd/tarnwel-server/discovery.h"
-#include "cmd/tarnwel-server/home_server.h"
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/webtls/sniff.h"
-#include "platform/http/server.h"
 #include "platform/net/host_port.h"
 #include "platform/process/self.h"
 
-// The steps of the start for the web page.
 namespace tarnwel {
 namespace {
 
-helper::HomeValue valuesOf(const home::State& home) {
-    return [&home](const auto& accessory, const auto& control) -> std::optional<helper::Reading> {
-        const auto latest = home.Latest(accessory, control);
-        if (!latest) return std::nullopt;
-        return helper::Reading{latest->Number, latest->At};
-    };
+// What a person types to run the program. The desktop app's copy isn't on the search path, so that
+// takes the full path.
+std::string command(const options& options) {
+    const auto path = process::OwnPath();
+    return path && !options.group.empty() ? shellQuote(*path) : "tarnwel-server";
 }
 
 void offerUpdates(ui::Config& config, updater& updates) {
@@ -32,135 +30,141 @@ void offerUpdates(ui::Config& config, updater& updates) {
 
 }  // namespace
 
-Result<undo> homeServer::runDiscovery() {
-    if (!options.settings.Discover) return undo();
-    const auto find = [this](const Context& context) {
-        return findDevices(context, interface.Name, options.dir, drivers, driversHome);
-    };
-    discovery = std::make_unique<discover::Runner>(find, logf);
-    return runBeside("discover", [this](const Context& context) { discovery->Run(context); });
-}
+Result<void> webAccess::Open(core& shared) {
+    const auto& options = shared.options;
+    if (shared.hasPage()) {
+        auto listening = net::ListenHostPort(shared.running, options.uiAddr);
+        if (!listening) return Wrap("-ui", listening.error());
+        pagePort = *std::move(listening);
+    }
+    if (!options.apiAddr.empty()) {
+        TRY(apiPort, net::ListenHostPort(shared.running, options.apiAddr));
+        apiAddress = apiPort->Local().Text();
+    }
+    if (!shared.hasPage()) return {};
 
-Result<undo> homeServer::loadCertificate() {
-    if (!hasPage()) return undo();
-    auto loaded = webtls::Certificate::Open(options.dir, net::HostName(), root.Time(), logf);
+    TRY(store, ui::Store::Open(shared.file(ui::StoreFile)));
+    auto loaded =
+        webtls::Certificate::Open(options.dir, net::HostName(), shared.root.Time(), shared.logf);
     if (loaded) {
         certificate = *std::move(loaded);
     } else {
-        logf("{}; the web page is plain HTTP only", loaded.error());
+        shared.logf("{}; the web page is plain HTTP only", loaded.error());
     }
-    return undo();
+    return {};
 }
 
-Result<undo> homeServer::openPagePort() {
-    if (!hasPage()) return undo();
-    auto listening = net::ListenHostPort(running, options.uiAddr);
-    if (!listening) return Wrap("-ui", listening.error());
-    pagePort = *std::move(listening);
-    return undo([this] { pagePort.reset(); });
+deviceSearch::deviceSearch(core& shared)
+    : found(
+          [&shared](const Context& context) {
+              return findDevices(context, shared.interface.Name, shared.options.dir, shared.drivers,
+                                 shared.world);
+          },
+          shared.logf),
+      searching(shared.root, "discover", [this](const Context& context) { found.Run(context); }) {}
+
+std::unique_ptr<http::Server> serveApi(core& shared, webAccess& access, helper::Helper& helper,
+                                       deviceSearch* search) {
+    if (!access.apiPort) return nullptr;
+    shared.logf("settings API on " + access.apiAddress);
+    auto handler = helper.Handler(shared.apiToken);
+    if (search != nullptr) handler = search->found.Handler(shared.apiToken, std::move(handler));
+    auto api = std::make_unique<http::Server>(shared.root, std::move(handler),
+                                              http::ServerOptions{.Logf = shared.logf});
+    api->Listen(std::move(access.apiPort));
+    return api;
 }
 
-Result<undo> homeServer::readPageAccess() {
-    if (!hasPage()) return undo();
-    TRY(pageStore, ui::Store::Open(file(ui::StoreFile)));
-    return undo();
-}
-
-Result<undo> homeServer::watchReleases() {
-    if (hasPage()) updates = newUpdater(options, update::OwnSite(), logf);
-    if (!updates) return undo();
-    return runBeside("updates", [this](const Context& context) { updates->run(context); });
-}
-
-ui::Status homeServer::pageStatus(const std::string& zoneName) const {
-    ui::Status status{.Interface = interface.Name,
-                      .Port = static_cast<int>(options.port),
-                      .TimeZone = zoneName,
-                      .Unsaved = state->Failure(),
-                      .API = apiAddress,
-                      .Bridge = bridgeStatus(),
-                      .BridgeFault = bridgeRun ? bridgeRun->MainFault() : bridgeFault};
-    for (const auto& address : responder->Addresses()) status.Addrs.push_back(address.Text());
-    for (const auto& fabric : state->Now().Device.Fabrics) {
-        status.Fabrics.push_back({fabric.Index, fabric.VendorID, fabric.Label});
+webPage::webPage(core& shared, webAccess& access, matterSide& matter, const homekitSide& homekit,
+                 ui::Logs& logs, deviceSearch* search)
+    : shared(shared),
+      access(access),
+      matter(matter),
+      homekit(homekit),
+      updates(newUpdater(shared.options, update::OwnSite(), shared.logf)),
+      pages(config(logs, search), access.home),
+      graphs(shared.root, "graphs", [this](const Context& context) { pages.Run(context); }),
+      web(shared.root,
+          [this](const Context& context, http::Request request) {
+              return pages.Handle(context, std::move(request));
+          },
+          {.Logf = shared.logf}) {
+    if (updates) {
+        checking.emplace(shared.root, "updates",
+                         [this](const Context& context) { updates->run(context); });
     }
-    return status;
+    auto news = Format("web page on port {}", access.pagePort->Local().Port);
+    if (access.store->NeedsPassword()) {
+        news += Format(": the first visit asks for a one-time code; {} ui code{} prints it",
+                       command(shared.options), dirArgument(shared.options.dir));
+    }
+    auto listener = std::move(access.pagePort);
+    if (access.certificate) {
+        listener = webtls::Sniff(std::move(listener),
+                                 [&access] { return access.certificate->Current().TLS; });
+    }
+    web.Listen(std::move(listener));
+    shared.logf(news);
 }
 
-Result<ui::Config> homeServer::pageConfig() {
-    ui::Config config{.Clock = root.Time(), .Store = *pageStore, .Logs = logs, .Logf = logf};
+ui::Config webPage::config(ui::Logs& logs, deviceSearch* search) const {
+    const auto& options = shared.options;
+    ui::Config config{
+        .Clock = shared.root.Time(), .Store = *access.store, .Logs = logs, .Logf = shared.logf};
     config.Name = options.settings.Name;
     config.Version = programVersion;
     config.Site = update::OwnSite().Page;
     config.Dir = options.dir;
-    // The desktop app's copy of the program isn't on the search path, so show its full path.
-    if (const auto path = process::OwnPath(); path && !options.group.empty()) {
-        config.Command = shellQuote(*path);
-    }
+    config.Command = command(options);
     config.DirArg = dirArgument(options.dir);
     config.Running = options.settings;
     config.Locked = options.set;
-    TRY(config.Zone, timeZone());
-    config.Started = started;
+    config.Zone = shared.timeZone;
+    config.Started = shared.started;
 
     const auto zoneName =
         options.settings.TimeZone.empty()
-            ? Format("the system's ({})", config.Zone.AbbreviationAt(started.Wall))
+            ? Format("the system's ({})", config.Zone.AbbreviationAt(shared.started.Wall))
             : options.settings.TimeZone;
-    config.Status = [this, zoneName] { return pageStatus(zoneName); };
+    config.Status = [this, zoneName] { return status(zoneName); };
     config.Restart = [this] {
-        running.Cancel(errRestart);
+        shared.running.Cancel(errRestart);
         return Result<void>();
     };
 
-    config.Helper = [this] { return helper->Snapshot(); };
-    config.CallHook = [this](std::string_view token) { return helper->CallHook(token); };
-    config.Cancel = [this](int timer) { return helper->Cancel(timer); };
+    auto& helper = *matter.helper;
+    config.Helper = [&helper] { return helper.Snapshot(); };
+    config.CallHook = [&helper](std::string_view token) { return helper.CallHook(token); };
+    config.Cancel = [&helper](int timer) { return helper.Cancel(timer); };
     config.MatterCode = [this]() -> Result<ui::SetupCode> {
-        TRY(const auto codes, setup.Codes());
+        TRY(const auto codes, shared.setup.Codes());
         return ui::SetupCode{codes.Manual, codes.QR};
     };
-    config.PairCodes = &pairCodes;
+    config.PairCodes = &access.pairCodes;
 
-    offerBridge(config);
-    if (discovery) {
-        config.Discovered = [this] { return discovery->Snapshot(); };
-        config.Scan = [this] { discovery->ScanNow(); };
+    homekit.offer(config);
+    if (search != nullptr) {
+        config.Discovered = [search] { return search->found.Snapshot(); };
+        config.Scan = [search] { search->found.ScanNow(); };
     }
     if (updates) offerUpdates(config, *updates);
     return config;
 }
 
-Result<undo> homeServer::servePage() {
-    if (!hasPage()) return undo();
-    TRY(const auto config, pageConfig());
-    page = std::make_unique<ui::server::Server>(config);
-    helper->SetHomeValues(valuesOf(page->Home()));
-
-    auto listener = std::move(pagePort);
-    auto news = Format("web page on port {}", listener->Local().Port);
-    if (pageStore->NeedsPassword()) {
-        news += Format(": the first visit asks for a one-time code; {} ui code{} prints it",
-                       config.Command, config.DirArg);
+ui::Status webPage::status(const std::string& zoneName) const {
+    ui::Status status{.Interface = shared.interface.Name,
+                      .Port = static_cast<int>(shared.options.port),
+                      .TimeZone = zoneName,
+                      .Unsaved = matter.state->Failure(),
+                      .API = access.apiAddress,
+                      .Bridge = homekit.status(),
+                      .BridgeFault = homekit.fault()};
+    for (const auto& address : matter.responder->Addresses())
+        status.Addrs.push_back(address.Text());
+    for (const auto& fabric : matter.state->Now().Device.Fabrics) {
+        status.Fabrics.push_back({fabric.Index, fabric.VendorID, fabric.Label});
     }
-    if (certificate) {
-        listener =
-            webtls::Sniff(std::move(listener), [this] { return certificate->Current().TLS; });
-    }
-
-    const auto handler = [this](const Context& context, http::Request request) {
-        return page->Handle(context, std::move(request));
-    };
-    const auto web =
-        std::make_shared<http::Server>(root, handler, http::ServerOptions{.Logf = logf});
-    web->Listen(std::move(listener));
-    logf(news);
-    const auto endGraphs =
-        runBeside("graphs", [this](const Context& context) { page->Run(context); });
-    return undo([web, endGraphs] {
-        web->Close();
-        endGraphs();  // last, so that it saves the data of the last request
-    });
+    return status;
 }
 
 }  // namespace tarnwel

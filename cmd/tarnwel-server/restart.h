@@ -9,6 +9,8 @@ namespace tarnwel {
 
 // The server fails with this error to start again.
 inline constexpr ErrorKind errRestart{"restart"};
+// A signal has ended it.
+inline constexpr ErrorKind errStopped{"stopped"};
 
 // Starts the program again in the same process, from its current file. `arguments` begin with the
 // program's name. Returns only after a failure.

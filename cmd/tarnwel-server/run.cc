@@ -56,7 +56,7 @@ Result<void> run(const Context& root, const std::vector<std::string>& arguments,
         Logger notes(root.Time(), {ToDescriptor(process::StandardError)});
         return printPairing(options, print, notes.Print());
     }
-    return homeServer(root, options, logs, logger.Print()).Run();
+    return serveHome(root, options, logs, logger.Print());
 }
 
 }  // namespace tarnwel

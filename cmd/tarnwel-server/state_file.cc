@@ -8,11 +8,6 @@
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel {
-namespace {
-
-constexpr auto retryAfter = std::chrono::seconds(10);
-
-}  // namespace
 
 void Describe(json::Fields& fields, nodeLabels& labels) {
     fields("Name", labels.Name, json::OmitEmpty);
@@ -64,15 +59,15 @@ stateFile nextRun(stateFile last, bool reset, WallTime now) {
     return next;
 }
 
-keptState::keptState(const Context& root, std::string path, stateFile state, Logf logf)
+keptState::keptState(Clock& clock, std::string path, stateFile state, Logf logf)
     : path(std::move(path)),
       logf(std::move(logf)),
       state(std::move(state)),
-      later(root, "state", [this](const Context&) { static_cast<void>(commit.Run()); }) {
+      saver(
+          clock, "state", [this] { return commit.Run(); }, this->logf) {
+    saver.Save();
     Flush();
 }
-
-keptState::~keptState() { static_cast<void>(commit.Run()); }
 
 void keptState::Change(const std::string& what, const std::function<void(stateFile&)>& change) {
     {
@@ -81,7 +76,7 @@ void keptState::Change(const std::string& what, const std::function<void(stateFi
         unsaved = true;
         if (!what.empty()) unreported.push_back(what);
     }
-    later.Set(Duration::zero());
+    saver.Save();
 }
 
 void keptState::Flush() { static_cast<void>(commit.Run()); }
@@ -96,16 +91,10 @@ Result<void> keptState::write() {
 
     const auto saved = saveState(path, now);
     lock.Lock();
-    const bool wasFailing = !failure.empty();
     failure = saved ? "" : saved.error().Text();
     unsaved |= !saved;
     lock.Unlock();
-    if (!saved) {
-        if (!wasFailing) logf("state: {}", saved.error());
-        later.SetUnlessPending(retryAfter);
-        return saved;
-    }
-    if (wasFailing) logf("state saved: the disk works again");
+    if (!saved) return saved;
     for (const auto& what : changes) logf("state saved: " + what);
     return {};
 }

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "base/group_commit.h"
-#include "base/late_work.h"
 #include "base/log.h"
 #include "base/mutex.h"
+#include "base/saver.h"
 #include "internal/helper/state.h"
 #include "matter/device/state.h"
 #include "matter/server/saved.h"
@@ -53,13 +53,10 @@ constexpr uint64_t eventsOfRun = 1 << 20;
 stateFile nextRun(stateFile last, bool reset, WallTime now);
 
 // The running server's state and its file. Changes are written at once; callers that wait for the
-// disk share one write. A failed write is logged and repeated every ten seconds, and by the
-// destructor. Any thread may call it.
+// disk share one write. Any thread may call it.
 class keptState {
 public:
-    // `root` must never end.
-    keptState(const Context& root, std::string path, stateFile state, Logf logf);
-    ~keptState();
+    keptState(Clock& clock, std::string path, stateFile state, Logf logf);
 
     // Changes the state and begins to write it, without waiting. `what` is logged after the write;
     // "" logs nothing.
@@ -83,7 +80,7 @@ private:
     std::vector<std::string> unreported GUARDED_BY(mutex);  // log these after the next write
 
     GroupCommit commit{[this] { return write(); }};
-    LateWork later;
+    Saver saver;
 };
 
 }  // namespace tarnwel

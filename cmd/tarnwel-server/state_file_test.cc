@@ -96,29 +96,30 @@ TEST(NextRun, CountsOn) {
 
 TEST_F(StateFile, RepeatsAFailedWrite) {
     std::filesystem::create_directory(Path);
-    keptState kept(Root, Path, {}, Log.Print());
+    keptState kept(Clock, Path, {}, Log.Print());
     kept.Change("2 fabrics", [](stateFile& state) { state.RebootCount = 3; });
     kept.Flush();
-    EXPECT_TRUE(Log.Take().starts_with("state: "));
+    ASSERT_TRUE(Log.Await("state: "));
     for (int round = 0; round < 3; round++) {
         Clock.Advance(10s);
         Clock.AwaitTimer(10s);
     }
     std::filesystem::remove(Path);
     Clock.Advance(10s);
-    ASSERT_TRUE(Log.Await("state saved"));
+    ASSERT_TRUE(Log.Await("state: saved"));
     EXPECT_EQ(loadState(Path)->RebootCount, 3);
 
+    Log.Take();
     kept.Change("1 fabrics", [](stateFile& state) { state.Device.Country = "XX"; });
     kept.Flush();
-    EXPECT_EQ(Log.Text(), "state saved: the disk works again\nstate saved: 1 fabrics\n");
+    EXPECT_EQ(Log.Text(), "state saved: 1 fabrics\n");
     EXPECT_EQ(kept.Now().Device.Country, "XX");
 }
 
 TEST_F(StateFile, RepeatsAFailedWriteAtTheStop) {
     std::filesystem::create_directory(Path);
     {
-        keptState kept(Root, Path, {}, Log.Print());
+        keptState kept(Clock, Path, {}, Log.Print());
         kept.Change("", [](stateFile& state) { state.RebootCount = 3; });
         std::filesystem::remove(Path);
     }
@@ -128,23 +129,21 @@ TEST_F(StateFile, RepeatsAFailedWriteAtTheStop) {
 TEST_F(StateFile, TimersDoNotWaitForAWrite) {
     Signal stuck;
     Signal goOn;
-    // A test can only hold a write up in the log line about its failure.
-    keptState kept(Root, Path, {}, [&](const std::string& line) {
-        if (!line.starts_with("state: ")) return Log.Print()(line);
+    // A test can only hold a write up in the log line about its success.
+    keptState kept(Clock, Path, {}, [&](const std::string& line) {
+        Log.Print()(line);
+        if (line != "state saved: slowly") return;
         stuck.Set();
         EXPECT_TRUE(goOn.Wait(Root));
     });
-    std::filesystem::remove(Path);
-    std::filesystem::create_directory(Path);
-    kept.Change("", [](stateFile&) {});
+    kept.Change("slowly", [](stateFile&) {});
     ASSERT_TRUE(stuck.Wait(Root));
 
-    Timer fade(Clock, [&] { kept.Change("", [](stateFile& state) { state.RebootCount = 3; }); });
+    Timer fade(Clock, [&] { kept.Change("faded", [](auto& state) { state.RebootCount = 3; }); });
     fade.Set(1s);
     Clock.Advance(1s);
-    std::filesystem::remove(Path);
     goOn.Set();
-    ASSERT_TRUE(Log.Await("state saved"));
+    ASSERT_TRUE(Log.Await("state saved: faded"));
     EXPECT_EQ(loadState(Path)->RebootCount, 3);
 }
 

@@ -14,7 +14,7 @@ trial("a home that was added meanwhile is kept", async home => {
     assert.equal(box.load("state.json").Fabrics, null);
 
     await recover();
-    await box.logged(/state saved: the disk works again/);
+    await box.logged(/state: saved, the disk works again/);
     await box.kill();
     await box.start();
     await box.logged(/paired; serving/);

@@ -43,7 +43,7 @@ trial("nothing is written while it can't be saved, but the delay ends in time", 
 
     const makeWritable = await box.readOnly();
     await on.event(false);
-    await box.logged(/virtual: persist state: .*; Fan is off, and will be saved later/);
+    await box.logged(/virtual: Fan: .*; saved as soon as the disk works/);
     await assert.rejects(on.write(true), { status: -70402 });
     assert.equal(await on.read(), false);
 

@@ -12,7 +12,6 @@ using namespace std::chrono_literals;
 // If the delay ran out while the program was down, it lasts this long again, so that the home is
 // connected and sees the switch turn off.
 constexpr auto minRestoredDelay = 1min;
-constexpr auto retryPause = 1min;
 
 }  // namespace
 
@@ -40,12 +39,13 @@ Result<std::unique_ptr<Device>> Device::New(const Context& context, const Accoun
 
 Device::Device(const Context& context, const Account& account, Persistence persistence, Logf logf)
     : context(context),
-      name(account.Name),
       autoOff(std::chrono::seconds(account.Seconds)),
       persistence(std::move(persistence)),
-      logf(std::move(logf)),
       power(hap::On()),
       inUse(account.Kind == Outlet ? hap::OutletInUse() : nullptr),
+      saver(
+          context.Time(), "virtual: " + account.Name, [this] { return saveOff(); },
+          std::move(logf)),
       expiry(context, "virtual", [this](const Context&) { expire(); }) {
     power->OnWrite = [this](const hap::Value& on) { return write(on.TruthOr()); };
 }
@@ -70,7 +70,8 @@ Result<void> Device::write(bool on) {
     const bool delayed = on && autoOff > 0s;
     State state{.On = on};
     if (delayed) state.OffAt = floor<std::chrono::seconds>(context.Time().Now().Wall + autoOff);
-    TRY(persist(state));
+    const auto saved = persistence.Save(state);
+    if (!saved) return Wrap("virtual: persist state", saved.error());
     offAt.reset();
     expiry.Cancel();
     publish(on);
@@ -79,24 +80,20 @@ Result<void> Device::write(bool on) {
 }
 
 void Device::expire() {
-    MutexLock lock(mutex);
+    const MutexLock lock(mutex);
     // A write may have come between the timer and the lock.
     if (context.Ended() || !offAt || context.Time().Now().Mono < *offAt) return;
 
     // The home relies on the delay, so the device turns off even if the disk fails.
-    const bool first = power->Value().TruthOr();
+    offAt.reset();
     publish(false);
-    const auto saved = persist({});
-    if (saved) return offAt.reset();
-    arm(retryPause);
-    lock.Unlock();
-    if (first) logf("{}; {} is off, and will be saved later", saved.error(), name);
+    saver.Save();
 }
 
-Result<void> Device::persist(const State& state) {
-    const auto saved = persistence.Save(state);
-    if (!saved) return Wrap("virtual: persist state", saved.error());
-    return {};
+Result<void> Device::saveOff() {
+    const MutexLock lock(mutex);
+    if (power->Value().TruthOr()) return {};  // turned on again, which is saved
+    return persistence.Save({});
 }
 
 void Device::publish(bool on) {

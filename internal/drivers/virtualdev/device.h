@@ -7,6 +7,7 @@
 
 #include "base/late_work.h"
 #include "base/log.h"
+#include "base/saver.h"
 #include "homekit/hap/builder.h"
 #include "internal/drivers/virtualdev/account.h"
 #include "internal/drivers/virtualdev/states.h"
@@ -37,15 +38,13 @@ private:
     void restore();
     Result<void> write(bool on);
     void expire();
-    Result<void> persist(const State& state) REQUIRES(mutex);
+    Result<void> saveOff();
     void publish(bool on) REQUIRES(mutex);
     void arm(Duration delay) REQUIRES(mutex);
 
     const Context context;
-    const std::string name;
     const Duration autoOff;  // zero: it stays on
     const Persistence persistence;
-    const Logf logf;
 
     const hap::CharacteristicPtr power;
     const hap::CharacteristicPtr inUse;  // only for an outlet
@@ -54,8 +53,9 @@ private:
     // Held during a save, so that the file and the characteristics change in the same order. Reads
     // and the timers' thread never take it.
     Mutex mutex;
-    std::optional<MonoTime> offAt GUARDED_BY(mutex);  // set until the end of the delay is saved
+    std::optional<MonoTime> offAt GUARDED_BY(mutex);  // when the delay ends
 
+    Saver saver;  // of the end of a delay
     LateWork expiry;
 };
 

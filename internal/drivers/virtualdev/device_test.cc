@@ -107,12 +107,11 @@ TEST(Device, WithAFullDiskOnlyADelayTurnsItOff) {
     EXPECT_TRUE(at.IsOn());
 
     at.Clock.Advance(10s);
-    ASSERT_TRUE(
-        at.Log.Await("virtual: persist state: disk full; Fan is off, and will be saved later"));
+    ASSERT_TRUE(at.Log.Await("virtual: Fan: disk full; saved as soon as the disk works"));
     EXPECT_TRUE(at.IsOff());
-    at.Clock.AwaitTimer(1min);
+    at.Clock.AwaitTimer(10s);
     at.DiskFull = false;
-    at.Clock.Advance(1min);
+    at.Clock.Advance(10s);
     ASSERT_TRUE(at.Saves.Await("off"));
 }
 

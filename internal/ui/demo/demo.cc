@@ -182,9 +182,10 @@ Result<Files> Export(const Options& options) {
                                              .Logs = logs,
                                              .Dir = folder->Path,
                                              .BridgeDir = bridgeDir});
-    server::Server server(config);
+    home::State family;
+    server::Server server(config, family);
     replayDay(server.History(), logs, options.Now);
-    TRY(replayHome(server.Home(), app.Sender, options.Now));
+    TRY(replayHome(family, app.Sender, options.Now));
 
     const visitor visitor{server, Context::Root(clock), store->NewSession(options.Now)};
     TRY(auto files, exportPages(visitor, pagesOf(config), options));

@@ -41,12 +41,12 @@ TEST(AccountPage, KeepsThePasswordUnlessAllIsRight) {
 TEST(AccountPage, ANewPasswordShutsOutAllButThisBrowser) {
     kit::WebPage page;
     const auto other = page.Cookie().Value;
-    page.Server().Home().Put({}, "app", "Phone", page.Clock.Now());
+    page.Home.Put({}, "app", "Phone", page.Clock.Now());
     const auto answer = change(page, "correct horse", "a new password", "a new password");
     EXPECT_THAT(TextOf(answer), HasSubstr("Password changed."));
     EXPECT_TRUE(signsIn(page, answer.Headers.Get("Set-Cookie")));
     EXPECT_FALSE(signsIn(page, other));
-    EXPECT_EQ(page.Server().Home().View(page.Config.Now()).SenderID, "");
+    EXPECT_EQ(page.Home.View(page.Config.Now()).SenderID, "");
 }
 
 TEST(AccountPage, SigningOutEverywhereEndsThisSessionToo) {

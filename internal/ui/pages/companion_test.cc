@@ -53,7 +53,7 @@ struct CompanionApp : testing::Test {
     http::Response Visit(const std::string& cookie) {
         return Page.Send({.Target = "/logs", .Headers = {{"Cookie", cookie}}});
     }
-    bool HoldsHome() { return Page.Server().Home().Latest("a", "c").has_value(); }
+    bool HoldsHome() { return Page.Home.Latest("a", "c").has_value(); }
     bool FileHoldsHome() {
         return history::ReadGraphs(Page.Folder / "graphs.json.gz").value().Home.has_value();
     }
@@ -127,7 +127,7 @@ TEST_F(CompanionApp, ChangesCountOnlyFromTheAppWhoseHomeIsHeld) {
     Send("PUT", "/v1/home", phone, aHome);
     EXPECT_EQ(Show(Send("POST", "/v1/home/changes", mac, aChange)), notYours);
     EXPECT_EQ(Show(Send("POST", "/v1/home/changes", phone, aChange)), R"(200 {"applied":1})");
-    EXPECT_EQ(Page.Server().Home().Latest("a", "c")->Number, 7);
+    EXPECT_EQ(Page.Home.Latest("a", "c")->Number, 7);
 }
 
 TEST_F(CompanionApp, LosesItsHomeAndItsBrowserSessionWithThePairing) {

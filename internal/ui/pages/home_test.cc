@@ -31,11 +31,11 @@ protected:
     HomePage() { Page.Config.Running.HistoryHours = 24; }
 
     void Put(std::string_view text = house) {
-        Page.Server().Home().Put(*home::Decode(text), App, "Mac", Page.Clock.Now());
+        Page.Home.Put(*home::Decode(text), App, "Mac", Page.Clock.Now());
     }
     void Change(const char* accessory, const char* control, double value) {
         const home::Changes changes{1, {{accessory, control, home::Value{.Num = value}}}};
-        ASSERT_TRUE(Page.Server().Home().Apply(changes, App, Page.Clock.Now()));
+        ASSERT_TRUE(Page.Home.Apply(changes, App, Page.Clock.Now()));
     }
     std::string Text() { return kit::TextOf(Page.Get("/home")); }
     bool FileHasAHome() {

@@ -19,10 +19,10 @@ namespace tarnwel::ui::server {
 
 // All pages, and the state that several of them share.
 struct site {
-    explicit site(Config config) : Frame(std::move(config)) {}
+    site(Config config, home::State& home) : Frame(std::move(config)), Home(home) {}
 
     pages::Frame Frame;
-    home::State Home;
+    home::State& Home;
     history::Recorder Graphs{Frame.Config, Home};
 
     pages::Account Account{Frame, [this] { passwordSet(); }};

@@ -73,7 +73,8 @@ http::Response admit(const pages::Frame& frame, const route& route, Visit& visit
 
 }  // namespace
 
-Server::Server(Config config) : all(std::make_unique<site>(std::move(config))) {
+Server::Server(Config config, home::State& home)
+    : all(std::make_unique<site>(std::move(config), home)) {
     for (const auto& route : routes(*all)) {
         const auto handler = [this, route](const Context& context, http::Request request) {
             Visit visit(context, request, route.MaxBodySize);
@@ -96,8 +97,6 @@ http::Response Server::Handle(const Context& context, http::Request request) con
 }
 
 void Server::Run(const Context& context) { all->Graphs.Run(context); }
-
-home::State& Server::Home() { return all->Home; }
 
 history::History& Server::History() { return all->Graphs.History; }
 

@@ -17,7 +17,8 @@ struct site;
 // Any thread may call it. Close whatever serves it before its destructor runs.
 class Server {
 public:
-    explicit Server(Config config);
+    // `home` is what the companion app has sent about the home. It must outlive the server.
+    Server(Config config, home::State& home);
     ~Server();
 
     http::Response Handle(const Context& context, http::Request request) const;
@@ -26,7 +27,6 @@ public:
     // It needs a thread of its own.
     void Run(const Context& context);
 
-    home::State& Home();          // what the companion app has sent about the home
     history::History& History();  // what the dashboard's graphs show
 
 private:

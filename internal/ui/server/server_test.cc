@@ -29,7 +29,7 @@ TEST(Server, LetsNoStrangerPastAnyRouteThatIsNotMeantToBeOpen) {
     };
     kit::WebPage page;
     const auto token = page.Store->AddSender("phone", page.Config.Now())->Token;
-    site all(page.Config);
+    site all(page.Config, page.Home);
     for (const auto& route : routes(all)) {
         if (open.contains(route.Pattern)) continue;
         const auto words = Words(route.Pattern);
@@ -102,7 +102,7 @@ TEST(Server, AVisitorWhoIsShutOutDuringAnUploadChangesNothing) {
     const auto home =
         slowly({"PUT", "/v1/home", {{"Authorization", "Bearer " + token}}, R"({"version":1})"});
     EXPECT_EQ(outcome(home), "401");
-    EXPECT_EQ(page.Server().Home().View(page.Config.Now()).SenderID, "");
+    EXPECT_EQ(page.Home.View(page.Config.Now()).SenderID, "");
 
     const http::Header form{"Content-Type", std::string(http::FormContentType)};
     const auto settings = slowly({"POST",

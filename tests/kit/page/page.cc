@@ -78,7 +78,7 @@ std::string WebPage::Logged() const {
 }
 
 ui::server::Server& WebPage::Server() {
-    if (!server) server = std::make_unique<ui::server::Server>(Config);
+    if (!server) server = std::make_unique<ui::server::Server>(Config, Home);
     return *server;
 }
 

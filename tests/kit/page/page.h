@@ -31,6 +31,7 @@ public:
     ui::Logs Logs{2000, Clock};  // gets what the page logs
     ui::Status Status;           // returned by Config.Status
     ui::Config Config;
+    home::State Home;
 
     http::Response Get(std::string_view target, const http::HeaderList& headers = {});
     http::Response Post(std::string_view target, const http::Form& form = {},
