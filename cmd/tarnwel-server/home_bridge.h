@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "cmd/tarnwel-server/core.h"
 #include "cmd/tarnwel-server/home_matter.h"
 #include "internal/bridgerun/run.h"
 #include "internal/matterbridge/bridge.h"

@@ -42,7 +42,8 @@ Result<void> matterSide::Open() {
     TRY(mdns::Responder::CheckPort(shared.interface.Index));
     TRY(readState());
     TRY(makeResponder());
-    TRY(makeHelper());
+    const auto saved = state->Now().Helper.value_or(helper::State());
+    TRY(helper, helper::Helper::New(helperConfig(), saved, shared.root.Time()));
     return makeNode();
 }
 
@@ -81,12 +82,6 @@ Result<void> matterSide::makeResponder() {
     return {};
 }
 
-Result<void> matterSide::makeHelper() {
-    const auto saved = state->Now().Helper.value_or(helper::State());
-    TRY(helper, helper::Helper::New(helperConfig(), saved, shared.root.Time()));
-    return {};
-}
-
 helper::Config matterSide::helperConfig() {
     const auto& settings = shared.options.settings;
     helper::Config config;
@@ -106,7 +101,13 @@ helper::Config matterSide::helperConfig() {
             web.pairCodes.Offer(code, shared.root.Time().Now().Mono);
         };
     }
-    config.OnGrow = [this](const std::string& option, int count) { return grow(option, count); };
+    // The home app asks for several kinds one after another. Restart once, after the last request.
+    config.OnGrow = [this](const std::string& option, int count) -> Result<void> {
+        if (shared.options.set.contains(option)) return helper::ErrCountGiven;
+        TRY(ui::SaveCount(shared.options.dir, option, count));
+        restartSoon.Set(restartAfterGrowing);
+        return {};
+    };
     config.UniqueID = shared.setup.UniqueID;
     config.Version = programVersion;
     config.Page = update::OwnSite().Page;
@@ -119,14 +120,6 @@ helper::Config matterSide::helperConfig() {
         };
     }
     return config;
-}
-
-// The home app asks for several kinds one after another. Restart once, after the last request.
-Result<void> matterSide::grow(const std::string& option, int count) {
-    if (shared.options.set.contains(option)) return helper::ErrCountGiven;
-    TRY(ui::SaveCount(shared.options.dir, option, count));
-    restartSoon.Set(restartAfterGrowing);
-    return {};
 }
 
 Result<void> matterSide::makeNode() {

@@ -35,9 +35,7 @@ struct matterSide {
 private:
     Result<void> readState();
     Result<void> makeResponder();
-    Result<void> makeHelper();
     helper::Config helperConfig();
-    Result<void> grow(const std::string& option, int count);
     Result<void> makeNode();
     Result<node::Config> nodeConfig();
 };

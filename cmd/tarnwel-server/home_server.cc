@@ -8,9 +8,6 @@
 #include "base/thread.h"
 #include "base/wait.h"
 #include "base/worker.h"
-#include "cmd/tarnwel-server/core.h"
-#include "cmd/tarnwel-server/home_bridge.h"
-#include "cmd/tarnwel-server/home_matter.h"
 #include "cmd/tarnwel-server/home_web.h"
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/restart.h"
@@ -64,22 +61,17 @@ Result<void> serve(Scope& running, const options& given, ui::Logs& logs, const L
 
     // Only now the node answers, since a hub forgets devices that are missing. It ends after
     // everything that reports through it.
-    Thread answering;
-    if (!homekit.lacksMirrored) {
-        answering = Thread("matter", [&] {
-            if (const auto ended = node.Serve(); !ended) running.Cancel(ended.error());
-        });
-    }
+    const Thread answering("matter", [&] {
+        if (homekit.lacksMirrored) return;
+        if (const auto ended = node.Serve(); !ended) running.Cancel(ended.error());
+    });
     const atEnd closeNode{[&] { node.Close(); }};
     const Worker clock(root, "helper", [&](const Context& context) { helper.Run(context); });
-    std::optional<Worker> weather;
-    if (settings.Weather > 0) {
-        weather.emplace(root, "weather", [&](const Context& context) {
-            helper.RunWeather(context, *http::NewClient());
-        });
-    }
+    const Worker weather(root, "weather", [&](const Context& context) {
+        if (settings.Weather > 0) helper.RunWeather(context, *http::NewClient());
+    });
 
-    const auto search = settings.Discover ? std::make_unique<deviceSearch>(shared) : nullptr;
+    const auto search = searchNetwork(shared);
     const auto api = serveApi(shared, access, helper, search.get());
     TRY(matter.responder->Start());
     const atEnd sendGoodbyes{[&] { matter.responder->Close(); }};

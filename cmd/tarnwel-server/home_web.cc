@@ -54,21 +54,21 @@ Result<void> webAccess::Open(core& shared) {
     return {};
 }
 
-deviceSearch::deviceSearch(core& shared)
-    : found(
-          [&shared](const Context& context) {
-              return findDevices(context, shared.interface.Name, shared.options.dir, shared.drivers,
-                                 shared.world);
-          },
-          shared.logf),
-      searching(shared.root, "discover", [this](const Context& context) { found.Run(context); }) {}
+std::unique_ptr<discover::Runner> searchNetwork(core& shared) {
+    if (!shared.options.settings.Discover) return nullptr;
+    const auto find = [&shared](const Context& context) {
+        return findDevices(context, shared.interface.Name, shared.options.dir, shared.drivers,
+                           shared.world);
+    };
+    return std::make_unique<discover::Runner>(shared.root, find, shared.logf);
+}
 
 std::unique_ptr<http::Server> serveApi(core& shared, webAccess& access, helper::Helper& helper,
-                                       deviceSearch* search) {
+                                       discover::Runner* search) {
     if (!access.apiPort) return nullptr;
     shared.logf("settings API on " + access.apiAddress);
     auto handler = helper.Handler(shared.apiToken);
-    if (search != nullptr) handler = search->found.Handler(shared.apiToken, std::move(handler));
+    if (search != nullptr) handler = search->Handler(shared.apiToken, std::move(handler));
     auto api = std::make_unique<http::Server>(shared.root, std::move(handler),
                                               http::ServerOptions{.Logf = shared.logf});
     api->Listen(std::move(access.apiPort));
@@ -76,12 +76,16 @@ std::unique_ptr<http::Server> serveApi(core& shared, webAccess& access, helper::
 }
 
 webPage::webPage(core& shared, webAccess& access, matterSide& matter, const homekitSide& homekit,
-                 ui::Logs& logs, deviceSearch* search)
+                 ui::Logs& logs, discover::Runner* search)
     : shared(shared),
       access(access),
       matter(matter),
       homekit(homekit),
       updates(newUpdater(shared.options, update::OwnSite(), shared.logf)),
+      checking(shared.root, "updates",
+               [this](const Context& context) {
+                   if (updates) updates->run(context);
+               }),
       pages(config(logs, search), access.home),
       graphs(shared.root, "graphs", [this](const Context& context) { pages.Run(context); }),
       web(shared.root,
@@ -89,10 +93,6 @@ webPage::webPage(core& shared, webAccess& access, matterSide& matter, const home
               return pages.Handle(context, std::move(request));
           },
           {.Logf = shared.logf}) {
-    if (updates) {
-        checking.emplace(shared.root, "updates",
-                         [this](const Context& context) { updates->run(context); });
-    }
     auto news = Format("web page on port {}", access.pagePort->Local().Port);
     if (access.store->NeedsPassword()) {
         news += Format(": the first visit asks for a one-time code; {} ui code{} prints it",
@@ -107,7 +107,7 @@ webPage::webPage(core& shared, webAccess& access, matterSide& matter, const home
     shared.logf(news);
 }
 
-ui::Config webPage::config(ui::Logs& logs, deviceSearch* search) const {
+ui::Config webPage::config(ui::Logs& logs, discover::Runner* search) const {
     const auto& options = shared.options;
     ui::Config config{
         .Clock = shared.root.Time(), .Store = *access.store, .Logs = logs, .Logf = shared.logf};
@@ -144,8 +144,8 @@ ui::Config webPage::config(ui::Logs& logs, deviceSearch* search) const {
 
     homekit.offer(config);
     if (search != nullptr) {
-        config.Discovered = [search] { return search->found.Snapshot(); };
-        config.Scan = [search] { search->found.ScanNow(); };
+        config.Discovered = [search] { return search->Snapshot(); };
+        config.Scan = [search] { search->ScanNow(); };
     }
     if (updates) offerUpdates(config, *updates);
     return config;

@@ -1,12 +1,9 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <string>
 
-#include "cmd/tarnwel-server/core.h"
 #include "cmd/tarnwel-server/home_bridge.h"
-#include "cmd/tarnwel-server/home_matter.h"
 #include "cmd/tarnwel-server/updater.h"
 #include "internal/discover/runner.h"
 #include "internal/home/codes.h"
@@ -36,27 +33,22 @@ struct webAccess {
     home::State home;  // as the companion app has sent it
 };
 
-// The devices on the network.
-struct deviceSearch {
-    explicit deviceSearch(core& shared);
-
-    discover::Runner found;
-    Worker searching;
-};
+// The search for devices on the network, or null if it is off.
+std::unique_ptr<discover::Runner> searchNetwork(core& shared);
 
 // The settings API, or null if it is off. `search` may be null.
 std::unique_ptr<http::Server> serveApi(core& shared, webAccess& access, helper::Helper& helper,
-                                       deviceSearch* search);
+                                       discover::Runner* search);
 
 // The running web page, with the update check behind it.
 class webPage {
 public:
     // `search` may be null.
     webPage(core& shared, webAccess& access, matterSide& matter, const homekitSide& homekit,
-            ui::Logs& logs, deviceSearch* search);
+            ui::Logs& logs, discover::Runner* search);
 
 private:
-    ui::Config config(ui::Logs& logs, deviceSearch* search) const;
+    ui::Config config(ui::Logs& logs, discover::Runner* search) const;
     ui::Status status(const std::string& zoneName) const;
 
     core& shared;
@@ -65,7 +57,7 @@ private:
     const homekitSide& homekit;
 
     const std::unique_ptr<updater> updates;  // may be missing
-    std::optional<Worker> checking;
+    Worker checking;
     ui::server::Server pages;
     Worker graphs;  // ends after the last request, so that it saves the request's data
     http::Server web;

@@ -22,9 +22,12 @@ http::Handler withToken(const std::string& token, std::function<http::Response()
 
 }  // namespace
 
-Runner::Runner(Find find, Logf logf) : find(std::move(find)), logf(std::move(logf)) {}
+Runner::Runner(const Context& context, Find find, Logf logf)
+    : find(std::move(find)),
+      logf(std::move(logf)),
+      worker(context, "discover", [this](const Context& own) { run(own); }) {}
 
-void Runner::Run(const Context& context) {
+void Runner::run(const Context& context) {
     while (!context.Ended()) {
         scan(context);
         const Scope pause(context, scanPeriod);

@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/wait.h"
+#include "base/worker.h"
 #include "internal/discover/entry.h"
 #include "platform/http/router.h"
 
@@ -16,11 +17,10 @@ class Runner {
 public:
     using Find = std::function<Result<std::vector<Entry>>(const Context& context)>;
 
-    Runner(Find find, Logf logf);
-
     // Scans at once, every six hours and on request, until the context ends. Scans run one at a
-    // time. A failed scan is logged and leaves the list unchanged.
-    void Run(const Context& context);
+    // time, on a thread of their own. A failed scan is logged and leaves the list unchanged.
+    Runner(const Context& context, Find find, Logf logf);
+
     // Requests a scan, unless one is running. Doesn't wait.
     void ScanNow();
     Discovery Snapshot() const;
@@ -30,6 +30,7 @@ public:
     http::Handler Handler(const std::string& token, http::Handler next);
 
 private:
+    void run(const Context& context);
     void scan(const Context& context);
 
     const Find find;
@@ -38,6 +39,8 @@ private:
 
     mutable Mutex mutex;
     Discovery last GUARDED_BY(mutex) = {.Running = true};  // the first scan starts by itself
+
+    Worker worker;
 };
 
 }  // namespace tarnwel::discover

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "base/worker.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
 #include "tests/kit/log.h"
@@ -36,13 +35,13 @@ struct Running : testing::Test {
     Queue<int> begun{9};
     Queue<Result<std::vector<Entry>>> outcomes{1};
     kit::Log log;
-    Runner runner{[this](const Context& context) -> Result<std::vector<Entry>> {
+    Runner runner{life,
+                  [this](const Context& context) -> Result<std::vector<Entry>> {
                       begun.Offer(0);
                       TRY(auto outcome, outcomes.Pop(context));
                       return outcome;
                   },
                   log.Print()};
-    Worker worker{life, "discover", [this](const Context& own) { runner.Run(own); }};
 };
 
 TEST_F(Running, ScansOneAtATimeAndKeepsTheListAfterAFailure) {

@@ -80,7 +80,6 @@ trial("a receiver that fails or loses its cable shows as no response, and heals"
     });
 
     const volume = await phone.find("cable", "volume");
-    await box.logged(/denon: control port: .*timed out/);
     await volume.becomes(noResponse);
     cable.host.plug();
     await volume.becomes(30);

@@ -73,6 +73,6 @@ trial("five devices share one renewal, and a refused password is not tried again
 
     await fake.ask("password", "changed");
     await box.restart();
-    await box.logged(/flo: presence ping: /);
+    await box.logged(/Flo Room 1: 3 polls failed/);
     assert.equal((await received(fake, "request")).filter(({ text }) => text.includes(login.password)).length, 1);
 });

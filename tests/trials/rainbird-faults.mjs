@@ -24,12 +24,12 @@ trial("one that fails shows a fault, takes no writes, and heals", async home => 
         const [fault, active] = await Promise.all(["status-fault", "active"].map(kind => phone.find(failure, kind, "Zone 1")));
         await active.becomes(1);
         await spoil(controller);
-        await box.logged(new RegExp(`rainbird: ${controller.host.address} not answering: rainbird: ${why}`));
+        await box.logged(new RegExp(`Rain Bird ${failure}: .*No Response in Home until it answers: rainbird: ${why}`));
         await assert.rejects(active.write(0), noResponse);
         await fault.becomes(value => value === 1 || value.status === noResponse.status);
 
         await heal(controller);
-        await box.logged(new RegExp(`rainbird: ${controller.host.address} answering again`));
+        await box.logged(new RegExp(`Rain Bird ${failure}: answering again`));
         await fault.becomes(0);
         await active.write(0);
         await controller.fake.heard({ sip: "4200" });

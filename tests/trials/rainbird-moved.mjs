@@ -29,13 +29,13 @@ async function move(home, name, to, heir) {
         await knock(heir.host, from);
         await box.logged(/is now serial 00000000000000FF, not 0123456789ABCDEF; not using it/);
     }
-    await box.logged(/not answering/);
+    await box.logged(/No Response/);
     await assert.rejects(active.write(0), noResponse);
 
     // By now the first search for it has failed.
     await knock(lawn.host, to);
     await box.logged(new RegExp(`rainbird: controller moved to ${to}`));
-    await box.logged(new RegExp(`rainbird: ${to} answering again`));
+    await box.logged(/Rain Bird .*: answering again/);
     assert.equal(savedBy(box).address, to);
     await active.write(0);
     await lawn.fake.heard({ sip: "4200" });

@@ -17,7 +17,7 @@ trial("another certificate gets no request, nor does port 80, until it is truste
 
     const { certificate } = (await fake.ask("certificate")).find(said => said.certificate);
     const requests = (await received(fake, "sip")).length;
-    const refused = /not answering: rainbird: the controller's certificate changed; run tarnwel-server rainbird repin/;
+    const refused = /No Response in Home until it answers: rainbird: the controller's certificate changed; run tarnwel-server rainbird repin/;
     await box.logged(refused);
     // Without a scheme, the program would try port 80 after port 443 doesn't answer.
     await box.stop();

@@ -13,10 +13,11 @@ constexpr size_t maxCauses = 10;                       // in case their texts al
 
 }  // namespace
 
-FailureLog::FailureLog(Clock& clock, std::string who, Logf logf)
-    : clock(clock), who(std::move(who)), logf(std::move(logf)) {}
+FailureLog::FailureLog(Clock& clock, std::string who, Logf logf, std::function<bool()> isAway)
+    : clock(clock), who(std::move(who)), logf(std::move(logf)), isAway(std::move(isAway)) {}
 
 void FailureLog::Failed(const Error& why) {
+    if (isAway && isAway()) return;
     const auto cause = OneLine(why.Text());
     const auto now = clock.Now().Mono;
     const auto earlier = told.find(cause);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 
@@ -10,8 +11,8 @@
 namespace tarnwel::driver {
 
 // Logs the changes of a connection that keeps failing, not every failure. Each cause is logged once
-// until the connection works again, and at most once an hour. The health entry does that for a
-// device itself.
+// until the connection works again, and at most once an hour. The health entry does that for the
+// device itself, so this says nothing while `isAway` tells that the device is away.
 //
 //     FailureLog log(clock, "lamp 10.0.0.7", logf);
 //     log.Failed(why);  // "lamp 10.0.0.7: no answer"
@@ -21,7 +22,7 @@ namespace tarnwel::driver {
 // For one thread at a time.
 class FailureLog {
 public:
-    FailureLog(Clock& clock, std::string who, Logf logf);
+    FailureLog(Clock& clock, std::string who, Logf logf, std::function<bool()> isAway = {});
 
     void Failed(const Error& why);
     void Well();
@@ -30,6 +31,7 @@ private:
     Clock& clock;
     const std::string who;
     const Logf logf;
+    const std::function<bool()> isAway;
 
     std::map<std::string, MonoTime> told;  // causes, and when they were logged
     MonoTime recovered = MonoTime::min();

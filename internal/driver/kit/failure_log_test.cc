@@ -9,7 +9,8 @@
 namespace tarnwel::driver {
 namespace {
 
-// A try each minute: "." is a success, letters are causes of failures.
+// A try each minute: "." is a success, letters are causes of failures. An "x" fails while the
+// device itself is away.
 TEST(FailureLog, LogsChangesAndNotEveryTry) {
     const std::pair<std::string, const char*> cases[] = {
         {"..", ""},
@@ -18,13 +19,17 @@ TEST(FailureLog, LogsChangesAndNotEveryTry) {
         {"aa..b", "lamp: a\nlamp: answering again\nlamp: b\n"},
         {"a.a.a.a.", "lamp: a\nlamp: answering again\n"},
         {"a." + std::string(1000, 'a'), "lamp: a\nlamp: answering again\nlamp: a\n"},
+        {"xxx.", ""},
+        {"axx.", "lamp: a\nlamp: answering again\n"},
         {"a" + std::string(60, '.') + "a", "lamp: a\nlamp: answering again\nlamp: a\n"},
     };
     for (const auto& [tries, want] : cases) {
         kit::FakeClock clock;
         kit::Log log;
-        FailureLog failures(clock, "lamp", log.Print());
-        for (const char outcome : tries) {
+        char outcome = '.';
+        FailureLog failures(clock, "lamp", log.Print(), [&] { return outcome == 'x'; });
+        for (const char next : tries) {
+            outcome = next;
             if (outcome == '.') failures.Well();
             if (outcome != '.') failures.Failed(Error(std::string(1, outcome)));
             clock.Advance(std::chrono::minutes(1));

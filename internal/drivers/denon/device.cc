@@ -149,19 +149,22 @@ Result<void> Device::send(std::string_view command) {
 void Device::Run(const Context& context, const driver::Report& report) {
     do {
         // A refusal isn't logged: the port takes one client, and another may have it.
+        std::optional<Error> lost;
         if (identify(context)) {
             const auto connection = client.Connect(context);
-            if (connection) follow(context, *connection, report);
+            if (connection) lost = follow(context, *connection, report);
         }
         const auto outcome = poll(context);
         if (context.Ended()) return;
+        if (lost && outcome) controlPort.Failed(*lost);
         report(outcome);
     } while (Sleep(context, statusPeriod));
 }
 
-// A silent port is busy with another client, or unused.
-void Device::follow(const Context& context, const Client::Connection& connection,
-                    const driver::Report& report) {
+// Returns why the connection has ended, or nothing if the port was silent: then it is busy with
+// another client, or unused.
+std::optional<Error> Device::follow(const Context& context, const Client::Connection& connection,
+                                    const driver::Report& report) {
     for (const auto* question : {"ZM?", "SI?", "MV?", "MU?"}) {
         if (!client.Ask(context, connection, question)) break;  // the read fails with the reason
     }
@@ -181,11 +184,11 @@ void Device::follow(const Context& context, const Client::Connection& connection
     });
     const auto lost = client.Drop(context, connection);
     identifyAt = MonoTime::min();
-    if (!heard || context.Ended()) return;
-    controlPort.Failed(why);
+    if (!heard || context.Ended()) return std::nullopt;
     for (const auto& command : lost) {
         if (!send(command)) break;  // it has no power: each try would take seconds
     }
+    return why;
 }
 
 Result<void> Device::poll(const Context& context) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -33,8 +34,8 @@ private:
     Result<void> setVolume(int64_t percent);
     Result<void> send(std::string_view command);
 
-    void follow(const Context& context, const Client::Connection& connection,
-                const driver::Report& report);
+    std::optional<Error> follow(const Context& context, const Client::Connection& connection,
+                                const driver::Report& report);
     Result<void> poll(const Context& context);
     Result<void> identify(const Context& context);
 

@@ -225,7 +225,7 @@ TEST_F(Receiver, FollowsTheControlPort) {
     EXPECT_EQ(commands.Next(*home.Life).value(), "MVUP");
     link->Close();
     EXPECT_TRUE(shows(power, "0"));
-    EXPECT_EQ(home.Log.Text(), "denon: control port: end of input\n");
+    EXPECT_TRUE(home.Log.Await("denon: control port: end of input"));
     const auto again = home.Web.TakeRequests();  // they may have got lost
     EXPECT_TRUE(again.at(0).Url.ends_with("?MUON") && again.at(1).Url.ends_with("?MV49"));
 

@@ -111,9 +111,9 @@ Result<void> Device::poll(const Context& context) {
     const auto pinged = client.Ping(context);
     const auto info = client.Device(context, device.ID);
     if (context.Ended()) return context.Cause();
-    if (!pinged) pings.Failed(pinged.error());
 
     if (!info) return info.error();
+    if (!pinged) pings.Failed(pinged.error());
     if (!info->Connected) return Error("flo: the device is offline", health::ErrLost);
     show(*info);
     return {};

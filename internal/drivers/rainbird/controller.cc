@@ -59,11 +59,9 @@ Result<void> Controller::refresh(const Client& client) {
     TRY(const auto serial, client.ReadSerial());
     TRY(checkSerial(serial));
     TRY(const auto said, client.ReadState(CurrentInfo().Supports));
-    MutexLock lock(mutex);
+    const MutexLock lock(mutex);
     zones.Poll(said, clock.Now().Mono);
-    const bool wasDown = std::exchange(fails, 0) == failsUntilFault;
-    lock.Unlock();
-    if (wasDown) On.Logf("rainbird: {} answering again", link.Address());
+    fails = 0;
     return {};
 }
 
@@ -133,7 +131,10 @@ void Controller::Run(const Context& context, const driver::Report& report) {
 Result<void> Controller::Poll(const Context& context) {
     TRY(const auto mine, turns.Take(context));
     auto outcome = poll(Client(link, context));
-    if (!outcome && !context.Ended()) noteFailure(outcome.error());
+    if (!outcome && !context.Ended()) {
+        const MutexLock lock(mutex);
+        fails = std::min(fails + 1, failsUntilFault);
+    }
     changed();
     return outcome;
 }
@@ -143,13 +144,6 @@ Result<void> Controller::poll(const Client& client) {
     endUnwanted(client);
     startQueued(client);
     return {};
-}
-
-void Controller::noteFailure(const Error& error) {
-    MutexLock lock(mutex);
-    if (fails == failsUntilFault || ++fails < failsUntilFault) return;
-    lock.Unlock();
-    On.Logf("rainbird: {} not answering: {}", link.Address(), error);
 }
 
 // If this fails, the next poll sees whether the zone still waters and tries again.

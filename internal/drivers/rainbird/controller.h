@@ -80,7 +80,6 @@ private:
     void startQueued(const Client& client);
 
     Result<void> checkSerial(const std::string& serial);
-    void noteFailure(const Error& error);
     void refreshInfo(const Context& context);
     bool relocate();
     void changed() const;

@@ -261,9 +261,7 @@ TEST(Controller, SendsNothingToAStrangerAtItsAddressAndSearchesUntilItAnswers) {
     }
     ASSERT_TRUE(seen.Await("good"));
     EXPECT_EQ(seen.Text(), "failed\nfailed\nfailed\nlook\nfailed\nlook\nfailed\nlook\ngood\n");
-    EXPECT_EQ(y.Log.Text(), other + "\nrainbird: 10.0.0.7 not answering: " + other +
-                                "\nrainbird: controller moved to 10.0.0.9"
-                                "\nrainbird: 10.0.0.9 answering again\n");
+    EXPECT_EQ(y.Log.Text(), other + "\nrainbird: controller moved to 10.0.0.9\n");
     EXPECT_EQ(y.Fake.TakeChanges(), "");
 }
 

@@ -217,7 +217,7 @@ TEST_F(RainBird, ShowsItsValvesAndSavesNewZones) {
     ASSERT_TRUE(passTime(10s, [&] { return read(41) == "1"; }));
     EXPECT_EQ(write(34, 1), "-70403");
     fake.Answer("4C", "00");
-    ASSERT_TRUE(passTime(10s, [&] { return home.Log.Has("not answering"); }));
+    ASSERT_TRUE(passTime(10s, [&] { return home.Log.Has("No Response"); }));
     EXPECT_EQ(write(34, 0), "-70402");
     EXPECT_EQ(fake.TakeChanges(), "");
 }

@@ -79,10 +79,11 @@ void Login::Run(const Context& context, const driver::Report& report) {
     std::list<Worker> workers;
     for (const auto& [id, at] : sites) {
         if (at.devices.empty()) continue;
-        workers.emplace_back(context, "ring hub",
-                             [this, &report, &location = *at.location](const auto& own) {
-                                 location.Run(own, cloud.Logf, polls ? driver::Report() : report);
-                             });
+        workers.emplace_back(
+            context, "ring hub", [this, &report, &location = *at.location](const auto& own) {
+                if (!polls) return location.Run(own, cloud.Logf, report);
+                location.Run(own, cloud.Logf, {}, [this] { return !listing.Latest()->Online; });
+            });
     }
     for (const auto& loop : sideLoops) workers.emplace_back(context, loop.name, loop.run);
 

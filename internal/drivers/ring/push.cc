@@ -105,7 +105,7 @@ void Push::Run(const Context& context) {
 }
 
 void Push::CloudAnswers(bool now) {
-    const bool before = std::exchange(answers, now);
+    const bool before = answers.exchange(now);
     if (now && !before) isBack.Set();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -62,7 +63,7 @@ private:
     std::string token() const { return held().value_or(push::Credentials()).Token; }
     void log(const std::string& line) const { world.Logf("ring push: " + line); }
     driver::FailureLog failuresOf(const Context& context, const std::string& what) const {
-        return {context.Time(), "ring push" + what, world.Logf};
+        return {context.Time(), "ring push" + what, world.Logf, [this] { return !answers; }};
     }
 
     const driver::World world;
@@ -76,7 +77,7 @@ private:
     const std::shared_ptr<Signal> kick = std::make_shared<Signal>();
     PushFilter filter;
 
-    bool answers = false;  // only for the polling thread
+    std::atomic<bool> answers = true;  // the cloud, at the last poll
     Signal isBack;
 
     mutable Mutex mutex;

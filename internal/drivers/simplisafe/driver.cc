@@ -47,7 +47,7 @@ void startCamera(const Env& env, Running& running, System& system, const SavedCa
     system.Watch(saved.UUID, *camera);
 }
 
-Result<void> startSystem(const Env& env, Running& running, System& system) {
+Result<const health::Entry*> startSystem(const Env& env, Running& running, System& system) {
     TRY(const auto accessories, system.Build(env.IDs));
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
     for (const auto& camera : system.Saved.Cameras) {
@@ -56,10 +56,10 @@ Result<void> startSystem(const Env& env, Running& running, System& system) {
     auto& health = env.Health.Add("simplisafe", system.Saved.Label() + " " + system.Saved.Serial,
                                   accessories, health::Devices::Differ);
     health.Go([&](const Context& context) { system.Run(context, health.Reporter()); });
-    return {};
+    return &health;
 }
 
-Listener tellingAll(const std::vector<System*>& systems) {
+Listener tellingAll(const std::vector<System*>& systems, const health::Entry* health) {
     return {
         .OnEvent =
             [systems](const Event& event) {
@@ -69,6 +69,7 @@ Listener tellingAll(const std::vector<System*>& systems) {
             [systems] {
                 for (auto* system : systems) system->Wake();
             },
+        .IsAway = [health] { return health->Status().State == health::State::NoResponse; },
     };
 }
 
@@ -76,14 +77,15 @@ Result<void> startAccount(const Env& env, Running& running, const Account& accou
     auto& client = running.Devices.Keep(Resume(env.Ctx, env, account));
     const auto control = controlOf(account, env.Logf);
     std::vector<System*> systems;
+    const health::Entry* health = nullptr;  // any of them, since they share the cloud
     for (const auto& saved : account.Systems) {
         auto& system = running.Devices.Make<System>(env.Ctx, client, saved, control, env.Logf);
-        TRY(startSystem(env, running, system));
+        TRY(health, startSystem(env, running, system));
         systems.push_back(&system);
     }
     running.Devices.Make<Worker>(
         env.Ctx, "simplisafe",
-        [&client, listener = tellingAll(systems), logf = env.Logf](const Context& life) {
+        [&client, listener = tellingAll(systems, health), logf = env.Logf](const Context& life) {
             Listen(life, client, setting::Events.Get(), listener, logf);
         });
     return {};

@@ -87,7 +87,7 @@ void Dispatch(std::string_view message, const Listener& listener) {
 
 void Listen(const Context& context, Client& client, const std::string& address,
             const Listener& listener, const Logf& logf) {
-    driver::FailureLog failures(context.Time(), "simplisafe: event socket", logf);
+    driver::FailureLog failures(context.Time(), "simplisafe: event socket", logf, listener.IsAway);
     const auto failed = [&](const Error& why, Duration) { failures.Failed(why); };
     const Listener following{.OnEvent = listener.OnEvent, .OnSubscribed = [&] {
                                  failures.Well();

@@ -17,10 +17,11 @@ struct Event {
     std::string Camera;        // its UUID, if a camera saw or heard it
 };
 
-// Both are called on the listening thread and must not block.
+// All are called on the listening thread and must not block.
 struct Listener {
     std::function<void(const Event&)> OnEvent;
     std::function<void()> OnSubscribed;  // events before this were missed
+    std::function<bool()> IsAway;        // optional: whether the cloud doesn't answer polls either
 };
 
 // Passes one message to the listener. Ignores messages of other kinds.

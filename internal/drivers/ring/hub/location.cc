@@ -47,9 +47,10 @@ struct Location::socket {
 Location::Location(Client& client, std::string id, std::function<void()> changed)
     : client(client), id(std::move(id)), changed(std::move(changed)) {}
 
-void Location::Run(const Context& context, const Logf& logf, const driver::Report& report) {
+void Location::Run(const Context& context, const Logf& logf, const driver::Report& report,
+                   std::function<bool()> isAway) {
     if (!Devices().empty()) changed();  // they were connected during an earlier run
-    driver::FailureLog failures(context.Time(), "ring location " + id, logf);
+    driver::FailureLog failures(context.Time(), "ring location " + id, logf, std::move(isAway));
     const auto failed = [&](const Error& why, Duration) {
         failures.Failed(why);
         if (report) report(why);
