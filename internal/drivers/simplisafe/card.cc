@@ -23,9 +23,10 @@ Result<cards::StepResult> begin(const cards::Submitted& form, cards::Carried& ca
             "with Chrome, Edge or Firefox for this, not a phone (a phone's SimpliSafe app takes "
             "the sign-in over). Open the button below. On SimpliSafe's page press F12 "
             "(Cmd+Option+I on a Mac) and choose Network. Then sign in and approve the email or "
-            "text SimpliSafe sends. The page then looks stuck: that's expected. In the list under "
-            "Network, right-click the line that starts with “callback?code=”. Choose Copy (in "
-            "Firefox: Copy Value) and Copy URL, and paste it here.",
+            "text SimpliSafe sends. The page then looks stuck: that's expected. Under Network, "
+            "right-click the line that starts with “callback?code=” and choose Copy and Copy URL. "
+            "In Firefox, click the line with “NS_ERROR_UNKNOWN_PROTOCOL”, right-click “Location” "
+            "beside it and choose Copy Value. Paste it here.",
         .Fields =
             std::vector<cards::AddField>{
                 {.Name = "pasted", .Label = "What you copied", .Type = Input::Paste}},
