@@ -9,7 +9,7 @@ import { gzipSync } from "node:zlib";
 
 import { assert, trial } from "../../tests/trial.mjs";
 import { pageOf, password, signIn } from "../../tests/trial/page.mjs";
-import { controllerOf, median, several, timed } from "../measure.mjs";
+import { controllerOf, median, timed } from "../measure.mjs";
 
 const minute = 60_000, day = 1440 * minute;
 const list = (length, item) => Array.from({ length }, (_, i) => item(i));
@@ -136,15 +136,16 @@ trial("password checks", async home => {
 
     let on = false;
     const event = () => timed(() => Promise.all([once(listener, "event"), writer.setCharacteristics({ [id]: (on = !on) })]));
-    const logIn = async () => {
-        const options = { method: "POST", body: new URLSearchParams({ password }), redirect: "manual" };
-        assert.equal((await fetch(`${pageOf(box)}/login`, options)).status, 303);
+    // The most that run at once; a device gets at most three of them.
+    const devices = ["laptop", "laptop", "laptop", "tablet", "tablet"].map(name => home.host(name));
+    const logIn = async device => {
+        assert.equal((await device.fetch(`${pageOf(box)}/login`, { form: { password } })).status, 303);
     };
     const calm = [], busy = [];
     await event();  // opens the connection for writing
     for (let round = 0; round < 5; round++) {
         let checking = true;
-        const checks = Promise.all(several(5, logIn)).finally(() => (checking = false));
+        const checks = Promise.all(devices.map(logIn)).finally(() => (checking = false));
         while (checking) busy.push(await event());
         await checks;
         while (calm.length < busy.length) calm.push(await event());
