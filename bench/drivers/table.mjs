@@ -23,7 +23,7 @@ export const drivers = {
         words: [macOf(1)],
         record: (host, n) => ({ id: `r${n}`, host, name: `Receiver ${n}` }),
         write: { find: ["Receiver 1", "volume"], values: [20, 30], heard: { octets: /^MV\d/ } },
-        polls: { good: { document: /Status/ }, ports: [80], closed: [23] },
+        polls: { good: { document: /AppCommand/ }, ports: [8080], closed: [23] },
     },
     enphase: {
         async start(home, count) {
