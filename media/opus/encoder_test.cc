@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <opus/opus.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <random>
