@@ -717,6 +717,73 @@ TEST_F(Mirror, AFadeGoesOnAfterARestart) {
     }
 }
 
+TEST_F(Mirror, AFadeToOffThatIsRefusedIsTriedOnceAMinute) {
+    const auto power = hap::On();
+    power->Update(true);
+    startWith(service::Lightbulb, {power, hap::Brightness()});
+    invoke(levelControl, moveToLevelWithOnOff, With(0, 20, 0, 0));
+    mirror->Sync();
+    int refused = 0;
+    driver = [&](const hap::Value& wanted) -> Result<void> {
+        if (!wanted.Truth()) return {};
+        refused++;
+        return Error("no answer");
+    };
+    for (int i = 0; i < 600; i++) {
+        clock.Advance(100ms);
+        mirror->Sync();
+    }
+    EXPECT_LE(refused, 2);
+    driver = {};
+    clock.Advance(1min);
+    mirror->Sync();
+    clock.Advance(1min);
+    mirror->Sync();
+    EXPECT_EQ(power->Value(), hap::Value(false));
+}
+
+// While the driver is busy, several commands come together.
+TEST_F(Mirror, ACommandEndsWhatWasStartedForAWhileBeforeIt) {
+    const auto power = hap::On();
+    const auto brightness = hap::Brightness();
+    const auto timedOn = [&] { invoke(onOff, onWithTimedOff, With(0, 600, 0)); };
+    const auto fade = [&] { invoke(levelControl, moveToLevel, With(54, 100, 0, 0)); };
+    const auto offAndOn = [&] { invoke(onOff, off), invoke(onOff, on); };
+    const struct {
+        const char* name;
+        std::function<void()> before, during;
+    } cases[] = {
+        {"a timed on, then off and on", timedOn, offAndOn},
+        {"a fade, then off and on", fade, offAndOn},
+        {"a fade, then a level", [] {},
+         [&] { fade(), invoke(levelControl, moveToLevel, With(254, 0, 0, 0)); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        driver = {};
+        power->Update(true);
+        brightness->Update(100);
+        startWith(service::Lightbulb, {power, brightness});
+        c.before();
+        mirror->Sync();
+        clock.Advance(1500ms);
+        mirror->Sync();
+        driver = [&, isFirst = true](const hap::Value&) mutable -> Result<void> {
+            if (!std::exchange(isFirst, false)) return {};
+            entered.Set();
+            EXPECT_TRUE(release.Wait(patience));
+            return {};
+        };
+        invoke(onOff, on);
+        ASSERT_TRUE(entered.Wait(patience));
+        c.during();
+        release.Set();
+        written();
+        clock.Advance(2min);
+        EXPECT_EQ(written(), "");
+    }
+}
+
 TEST_F(Mirror, ColourIsTheFormThatChangedLast) {
     const auto lit = hap::On();
     const auto hue = hap::Hue();

@@ -98,19 +98,26 @@ clusterList switched::connect(const wishSink& want) {
     };
     onOff->OnRepeat = [want, this](bool wanted) {
         want(powerRank, [this, wanted] {
-            if (!wanted && !on->IsAway()) limits->tryAgain(key);
+            if (!wanted && !on->IsAway()) {
+                limits->tryAgain(key);
+                limits->tryAgain(fadeKey());
+            }
             return write{on, wanted, wanted ? "turning on" : "turning off"};
         });
     };
     onOff->OnTimer = [want, this] {
         want(timeRank, [this]() -> std::optional<write> {
-            if (isOnInBoth()) limits->set(key, onOff->SecondsLeft());
+            if (!isOnInBoth()) return {};
+            limits->set(key, onOff->SecondsLeft());
+            if (level && !level->Moving()) limits->set(fadeKey(), {});
             return {};
         });
     };
-    onOff->OnChange = [want, wantColor, power = onOff->OnRepeat, this](bool wanted) {
+    onOff->OnChange = [want, wantColor, power = onOff->OnRepeat, timer = onOff->OnTimer,
+                       this](bool wanted) {
         power(wanted);
         if (!wanted) return;
+        timer();  // the times from before it was off are over
         // It turns on with the values that Matter shows, unless the device knows better.
         want(levelRank, [this]() -> std::optional<write> {
             if (!level || percent() != seenPercent) return {};
@@ -143,7 +150,7 @@ void switched::connectLevel(const wishSink& want) {
         const auto seconds = static_cast<uint32_t>(time / std::chrono::seconds(1));
         if (seconds == 0) return;  // it is over before it would be saved
         want(fadeRank, [this, to, seconds]() -> std::optional<write> {
-            if (isOnInBoth()) limits->set(fadeKey(), seconds, to);
+            if (isOnInBoth() && level->Moving()) limits->set(fadeKey(), seconds, to);
             return {};
         });
     };
