@@ -717,6 +717,18 @@ TEST_F(Mirror, AFadeGoesOnAfterARestart) {
     }
 }
 
+TEST_F(Mirror, ALightMayLoseItsBrightnessDuringAFade) {
+    const auto power = hap::On();
+    power->Update(true);
+    startWith(service::Lightbulb, {power, hap::Brightness()});
+    invoke(levelControl, moveToLevel, With(127, 100, 0, 0));
+    mirror->Sync();
+    mirror.reset();
+    accessory->Services.at(1)->Chars.pop_back();
+    start();
+    EXPECT_EQ(written(), "");
+}
+
 TEST_F(Mirror, AFadeToOffThatIsRefusedIsTriedOnceAMinute) {
     const auto power = hap::On();
     power->Update(true);

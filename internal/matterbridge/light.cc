@@ -201,8 +201,8 @@ void switched::keepLimits() {
     } else {
         limits->set(key, onOff->SecondsLeft());
     }
-    const auto fade = limits->get(fadeKey());
-    if (fade && !level->Moving()) level->Resume(fade->level, fade->end);
+    if (!level || level->Moving()) return;
+    if (const auto fade = limits->get(fadeKey())) level->Resume(fade->level, fade->end);
 }
 
 void switched::wrote(const write& what) {
