@@ -16,8 +16,14 @@ Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience, Durati
 
 Result<void> Hold::Send(const hap::Value& value, const std::function<Result<void>()>& send) {
     const auto write = Write(value);
+    {
+        const MutexLock lock(mutex);
+        until = MonoTime::max();  // patience begins when the device has the value
+    }
     auto sent = send();
     if (!sent) Fail(write);
+    const MutexLock lock(mutex);
+    if (write == writes && !awaited.empty()) await();
     return sent;
 }
 

@@ -87,6 +87,25 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
     }
 }
 
+TEST(Hold, PatienceBeginsWhenTheDeviceHasTheValue) {
+    kit::FakeClock clock;
+    Hold lamp(clock, hap::Brightness(), Hold::DevicePatience);
+    lamp.Report(20);
+    lamp.Char->OnWrite = [&](const hap::Value& level) {
+        return lamp.Send(level, [&]() -> Result<void> {
+            lamp.Report(20);
+            clock.Advance(9s);
+            return {};
+        });
+    };
+    const hap::Accessory accessory;
+    EXPECT_TRUE(hap::WriteAsController(accessory, *lamp.Char, 40));
+    clock.Advance(4s);
+    EXPECT_EQ(lamp.Char->Value(), hap::Value(40));
+    clock.Advance(1s);
+    EXPECT_EQ(lamp.Char->Value(), hap::Value(20));
+}
+
 // A device that takes each command after a while and reports each change, also those by hand.
 class reportingDevice {
 public:

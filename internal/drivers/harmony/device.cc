@@ -107,7 +107,9 @@ Result<void> Device::write(const std::string& id, bool on, const hap::Session& w
     const bool mayRun = activity.Char->Value() == hap::Value(id) || id == unanswered;
     lock.Unlock();
     if (!on && !mayRun) return {};
-    TRY(hap::WriteAsController({}, *activity.Char, on ? hap::Value(id) : allOff));
+    const auto done = hap::WriteAsController({}, *activity.Char, on ? hap::Value(id) : allOff);
+    if (!done) show();  // the same request may have turned off an activity that still runs
+    TRY(done);
     return {};
 }
 
