@@ -36,7 +36,7 @@ async function makeFilm(home) {
     await home.host("studio").run([
         "ffmpeg", "-v", "error", "-r", 10, "-i", footage.video,
         "-f", "lavfi", "-i", `aevalsrc='sin(${footage.hertz}*2*PI*t)/4*lt(mod(t,3),2)':s=16000:d=12`,
-        "-c:v", "copy", "-c:a", "aac", "-b:a", "24k", film,
+        "-max_interleave_delta", 0, "-c:v", "copy", "-c:a", "aac", "-b:a", "24k", film,
     ]);
     return { ...footage, film };
 }
