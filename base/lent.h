@@ -10,8 +10,8 @@ namespace tarnwel {
 // Lets others call an object that may be destroyed before they are. The owner first takes it back,
 // which waits until no call uses it:
 //
-//     Lent<Watcher> self{*this};                                 // in the object
-// a callback that may come later
+//     Lent<Watcher> self{*this};      // in the object
+//     watch([watcher = self.Get()] {  // a callback that may come later
 //         if (const auto live = watcher.lock()) live->Look();
 //     });
 //

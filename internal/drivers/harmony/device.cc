@@ -21,23 +21,16 @@ const hap::Value allOff{std::string(AllOff)};
 
 }  // namespace
 
-struct Device::follower final : hap::Watcher {
-    explicit follower(Device& device) : device(device) {}
-    void Changed() override { device.show(); }
-    Device& device;
-};
-
 Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       account(std::move(saved)),
       client(env, account.Host),
       activity(env.Ctx.Time(), hap::NewChar("", hap::ValueFormat::String, hap::ReadWriteNotify, {}),
-               startTime),
-      following(std::make_shared<follower>(*this)) {
+               startTime) {
     activity.Char->OnWrite = [this](const hap::Value& id) {
         return activity.Send(id, [&] { return start(*id.Text()); });
     };
-    activity.Char->Watch(following);
+    activity.Char->Watch(self.Get());
 }
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
@@ -121,7 +114,11 @@ Result<void> Device::start(const std::string& id) {
 
     auto outcome = session->Start(Scope(life, writeTimeout), id);
     lock.Lock();
-    unanswered = !outcome && Is(outcome.error(), ErrTimeout) ? id : "";
+    if (outcome) {
+        unanswered.clear();
+    } else if (id != AllOff && Is(outcome.error(), ErrTimeout)) {
+        unanswered = id;
+    }
     return outcome;
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/lent.h"
 #include "base/turns.h"
 #include "internal/driver/driver.h"
 #include "internal/driver/kit/hold.h"
@@ -18,7 +19,7 @@ namespace tarnwel::harmony {
 // while it has a session.
 //
 // Home's writes wait for the hub's answer on their own threads, one after the other.
-class Device {
+class Device final : hap::Watcher {
 public:
     Device(const driver::Env& env, Account account);
 
@@ -32,9 +33,8 @@ private:
     Result<void> write(const std::string& id, bool on, const hap::Session& writer);
     Result<void> start(const std::string& id);
     void hear(const std::string& id);  // the hub has reported this activity
+    void Changed() override { show(); }
     void show();
-
-    struct follower;
 
     const Context life;  // the bridge's
     const Account account;
@@ -42,9 +42,9 @@ private:
 
     Mutex showing;  // held while the switches are set, so that the newest activity is set last
     std::map<std::string, hap::CharacteristicPtr> switches;  // by activity
-    // The current activity's id. It isn't published: the switches follow it.
+    // The current activity's id. It isn't published: this object watches it, and the switches follow.
     driver::Hold activity;
-    const std::shared_ptr<hap::Watcher> following;
+    Lent<hap::Watcher> self{*this};
 
     Turns writing;
 

@@ -200,6 +200,24 @@ TEST_F(Harmony, SilenceALateAnswerAndALostConnection) {
     EXPECT_EQ(hear().Opcode, ws::Opcode::Close);
 }
 
+// After a start without an answer, the activity may run.
+TEST_F(Harmony, AnOffThatTheHubRefusesIsSentAgain) {
+    home.SetAccounts(savedHub);
+    ASSERT_EQ(home.Start(), "ok");
+    connect("-1");
+    ASSERT_TRUE(shows("34=false 50=false"));
+    auto written = write(tvOn, true);
+    hear();
+    home.Clock.Advance(30s);
+    EXPECT_EQ(written.get(), "-70402");
+    for (const int id : {3, 4}) {
+        written = write(tvOn, false);
+        EXPECT_NE(hear().Payload.find(R"("activityId":"-1")"), std::string::npos);
+        say(Format(R"({{"id":"{}","code":503}})", id));
+        EXPECT_EQ(written.get(), "-70402");
+    }
+}
+
 TEST_F(Harmony, AnOffCountsWhileTheOnIsUnderWay) {
     home.SetAccounts(savedHub);
     ASSERT_EQ(home.Start(), "ok");
