@@ -64,21 +64,23 @@ Result<Account> Link(const Context& context, const driver::World& world, const T
         });
 }
 
-Access SavedAccess(const driver::World& world, const std::string& serial) {
-    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
-        if (account.Serial == serial) return account;
-    }
-    return {};
-}
-
-Result<void> SaveToken(const driver::World& world, const std::string& serial,
-                       const std::string& token) {
-    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        for (auto& account : saved) {
-            if (account.Serial == serial) account.Token = token;
+Client::Keeper KeeperOf(const driver::World& world, const std::string& serial) {
+    const auto save = [world, serial](const std::string& token) {
+        const auto saved = Accounts.Update(world, [&](std::vector<Account>& all) -> Result<void> {
+            for (auto& account : all) {
+                if (account.Serial == serial) account.Token = token;
+            }
+            return {};
+        });
+        if (!saved) world.Logf("enphase {}: saving the new token: {}", serial, saved.error());
+    };
+    const auto load = [world, serial]() -> Access {
+        for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
+            if (account.Serial == serial) return account;
         }
         return {};
-    });
+    };
+    return {.Save = save, .Load = load};
 }
 
 }  // namespace tarnwel::enphase

@@ -31,9 +31,7 @@ struct Typed {
 // Saves the gateway after one successful reading. It replaces one with the same serial number.
 Result<Account> Link(const Context& context, const driver::World& world, const Typed& typed);
 
-Access SavedAccess(const driver::World& world,
-                   const std::string& serial);  // empty without a record
-Result<void> SaveToken(const driver::World& world, const std::string& serial,
-                       const std::string& token);
+// Saves the tokens of a gateway's client, and tells it when the gateway was added again.
+Client::Keeper KeeperOf(const driver::World& world, const std::string& serial);
 
 }  // namespace tarnwel::enphase

@@ -29,15 +29,6 @@ hap::CharacteristicPtr amount(hap::TypeCode type) {
     return hap::NumberMaker{.Type = type, .Format = hap::ValueFormat::Float, .Range = {.Min = 0}}();
 }
 
-Client::Keeper keeperOf(const driver::World& world, const std::string& serial) {
-    const auto save = [world, serial](const std::string& token) {
-        if (const auto saved = SaveToken(world, serial, token); !saved) {
-            world.Logf("enphase {}: saving the new token: {}", serial, saved.error());
-        }
-    };
-    return {.Save = save, .Load = [world, serial] { return SavedAccess(world, serial); }};
-}
-
 }  // namespace
 
 double Lux(double watts) {
@@ -62,7 +53,7 @@ void Device::sensor::show(const Meter& meter) const {
 
 Device::Device(const driver::World& world, Account saved)
     : account(std::move(saved)),
-      client(world, account, keeperOf(world, account.Serial)),
+      client(world, account, KeeperOf(world, account.Serial)),
       production(producedWatts, producedEnergy),
       consumption(consumedWatts, consumedEnergy) {}
 

@@ -1,5 +1,5 @@
 #include "base/bytes.h"
-#include "internal/drivers/enphase/document.h"
+#include "internal/drivers/enphase/client.h"
 
 namespace tarnwel {
 
