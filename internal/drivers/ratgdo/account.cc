@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/identity.h"
-#include "internal/drivers/ratgdo/client.h"
 #include "platform/net/neighbors.h"
 
 namespace tarnwel::ratgdo {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "internal/driver/kit/saved.h"
-#include "internal/drivers/ratgdo/login.h"
+#include "internal/drivers/ratgdo/client.h"
 
 namespace tarnwel::ratgdo {
 

@@ -2,14 +2,31 @@
 
 #include <algorithm>
 
+#include "base/base64.h"
+#include "base/line_reader.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/identity.h"
+#include "platform/crypto/hash.h"
+#include "platform/crypto/md5.h"
 #include "platform/crypto/random.h"
+#include "platform/http/message.h"
+#include "platform/http/parameter.h"
+#include "platform/json/record.h"
 #include "platform/net/neighbors.h"
 
 namespace tarnwel::ratgdo {
+
+static void Describe(json::Fields& fields, EntityState& report) {
+    fields("id", report.ID);
+    fields("name_id", report.NameID);
+    fields("state", report.State);
+    fields("current_operation", report.CurrentOperation);
+    fields("value", report.Value);
+    fields("position", report.Position);
+}
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -44,7 +61,139 @@ void learn(BoardInfo& info, const EntityState& report) {
     }
 }
 
+constexpr size_t maxEventSize = 1 << 20;
+
+constexpr struct {
+    std::string_view domain;
+    std::string_view object;
+    std::string_view kind;
+} kinds[] = {
+    {"cover", "door", kind::Door},
+    {"cover", "garage_door", kind::Door},
+    {"light", "light", kind::Light},
+    {"light", "garage_light", kind::Light},
+    {"binary_sensor", "motion", kind::Motion},
+    {"binary_sensor", "garage_motion", kind::Motion},
+    {"binary_sensor", "obstruction", kind::Obstruction},
+    {"binary_sensor", "garage_obstruction", kind::Obstruction},
+    {"lock", "lock", kind::Lock},
+    {"lock", "lock_remotes", kind::Lock},
+    {"lock", "remote_lockout", kind::Lock},
+    {"lock", "garage_lock_remotes", kind::Lock},
+};
+
+struct event {
+    std::string name;
+    std::string data;  // each line with its line end
+
+    void addField(std::string_view line) {
+        const auto field = line.substr(0, line.find(':'));
+        auto value = line.substr(std::min(line.size(), field.size() + 1));
+        if (value.starts_with(' ')) value.remove_prefix(1);
+        if (field == "event") name = Trim(value);
+        if (field == "data") data.append(value).push_back('\n');
+    }
+
+    void dispatch(const OnState& onState) const {
+        if (name != "state") return;
+        if (const auto report = json::Decode<EntityState>(data)) onState(*report);
+    }
+};
+
 }  // namespace
+
+std::string Authorization(const Login& login, std::string_view challenge, std::string_view method,
+                          std::string_view path, std::string_view nonce) {
+    constexpr std::string_view digest = "Digest ";
+    if (!SameIgnoringCase(challenge.substr(0, digest.size()), digest)) {
+        return "Basic " + EncodeBase64(AsBytes(login.User + ":" + login.Password));
+    }
+    challenge.remove_prefix(digest.size());
+    const auto asked = [&](std::string_view name) { return http::Parameter(challenge, name, ','); };
+    const auto realm = asked("realm");
+    const auto theirs = asked("nonce");
+    const auto opaque = asked("opaque");
+    const auto algorithm = asked("algorithm");
+    const auto hash = [&](const std::string& text) {
+        return SameIgnoringCase(algorithm, "SHA-256") ? Hex(crypto::Sha256(AsBytes(text)))
+                                                      : Hex(crypto::Md5(AsBytes(text)));
+    };
+    const auto who = hash(Format("{}:{}:{}", login.User, realm, login.Password));
+    const auto what = hash(Format("{}:{}", method, path));
+    const bool hasQuality = !asked("qop").empty();  // absent in the oldest form
+
+    auto answer = Format(R"(Digest username="{}", realm="{}", nonce="{}", uri="{}")", login.User,
+                         realm, theirs, path);
+    if (!algorithm.empty()) answer += Format(", algorithm={}", algorithm);
+    if (!opaque.empty()) answer += Format(R"(, opaque="{}")", opaque);
+    if (!hasQuality) {
+        return answer + Format(R"(, response="{}")", hash(Format("{}:{}:{}", who, theirs, what)));
+    }
+    const auto response = hash(Format("{}:{}:00000001:{}:auth:{}", who, theirs, nonce, what));
+    return answer +
+           Format(R"(, qop=auth, nc=00000001, cnonce="{}", response="{}")", nonce, response);
+}
+
+Entity ParseEntity(std::string_view identity) {
+    auto at = identity.find('/');
+    if (at == identity.npos) at = identity.find('-');
+    if (at == identity.npos) return {.ID = std::string(identity)};
+    return {std::string(identity), std::string(identity.substr(0, at)),
+            std::string(identity.substr(at + 1))};
+}
+
+std::string Entity::Path() const {
+    return Format("/{}/{}", http::EscapePath(Domain), http::EscapePath(Object));
+}
+
+std::string_view Entity::Kind() const {
+    auto object = LowerCase(Object);
+    std::ranges::replace(object, ' ', '_');
+    std::ranges::replace(object, '-', '_');
+    for (const auto& row : kinds) {
+        if (row.domain == Domain && row.object == object) return row.kind;
+    }
+    return {};
+}
+
+std::string_view EntityState::Kind() const {
+    const auto byID = ParseEntity(ID).Kind();
+    return byID.empty() ? ParseEntity(NameID).Kind() : byID;
+}
+
+bool EntityState::On() const {
+    return Value.Is() == json::Kind::Truth ? Value.Truth() : SameIgnoringCase(State, "ON");
+}
+
+std::optional<DoorState> EntityState::Door() const {
+    const auto operation = LowerCase(CurrentOperation);
+    const auto word =
+        operation == "closing" || operation == "opening" ? operation : LowerCase(State);
+    if (word == "closing") return DoorState::Closing;
+    if (word == "opening") return DoorState::Opening;
+    if (word == "closed") return DoorState::Closed;
+    if (word == "stopped") return DoorState::Stopped;
+    if (word != "open") return std::nullopt;
+    return Position && *Position > 0 && *Position < 1 ? DoorState::Stopped : DoorState::Open;
+}
+
+Error ReadEvents(const Context& context, Stream& stream, const OnState& onState) {
+    LineReader lines(stream, maxEventSize);
+    event coming;
+    for (;;) {
+        const auto line = lines.Next(context);
+        if (!line) {
+            return Is(line.error(), ErrEnd) ? Error("ratgdo: the event stream ended")
+                                            : line.error();
+        }
+        if (line->empty()) {
+            std::exchange(coming, {}).dispatch(onState);
+            continue;
+        }
+        coming.addField(*line);
+        if (coming.data.size() > maxEventSize) return Error("ratgdo: event too long");
+    }
+}
 
 Client::Client(const driver::World& world, std::string host, ratgdo::Login login,
                std::function<Result<void>()> mayCommand)
@@ -87,7 +236,7 @@ Result<void> Client::Command(const Context& context, const Entity& entity,
     return Errorf("ratgdo: {} {}: {}", OneLine(entity.ID), action, OneLine(answer.StatusText()));
 }
 
-Error Client::Events(const Context& context, const Handlers& handlers) const {
+Error Client::Events(const Context& context, const OnState& onState) const {
     const auto answer = ask("GET", "/events", [&](http::ClientRequest stream) {
         stream.Headers.Set("Accept", "text/event-stream");
         return web->Open(context, stream);
@@ -97,7 +246,7 @@ Error Client::Events(const Context& context, const Handlers& handlers) const {
     if (answer->Head.Status / 100 != 2) {
         return Error("ratgdo: /events: " + OneLine(answer->Head.StatusText()));
     }
-    return ReadEvents(context, *answer->Body, handlers);
+    return ReadEvents(context, *answer->Body, onState);
 }
 
 // The connection has refreshed the network's hardware address for this host. Behind some repeaters
@@ -108,14 +257,14 @@ Result<void> Client::Confirm(const Context& context, const std::string& mac) con
     BoardInfo info;
     std::string found;
     bool heard = false;
-    const auto why = Events(listening, {.OnState = [&](const EntityState& report) {
-                                heard = true;
-                                if (found == mac) return;
-                                learn(info, report);
-                                const bool told = !info.MAC.empty();
-                                found = told ? net::MAC(info.MAC) : driver::NeighborMAC(host);
-                                listening.SetLimit(told || found == mac ? 0ms : afterLastEvent);
-                            }});
+    const auto why = Events(listening, [&](const EntityState& report) {
+        heard = true;
+        if (found == mac) return;
+        learn(info, report);
+        const bool told = !info.MAC.empty();
+        found = told ? net::MAC(info.MAC) : driver::NeighborMAC(host);
+        listening.SetLimit(told || found == mac ? 0ms : afterLastEvent);
+    });
     if (!heard) return why;
     return driver::CheckIdentity(mac, found);
 }
@@ -123,16 +272,13 @@ Result<void> Client::Confirm(const Context& context, const std::string& mac) con
 Result<BoardInfo> Client::Probe(const Context& context) const {
     const Scope limited(context, probeTimeout);
     Scope listening(limited, untilFirstEvent);
-    const auto heard = [&] { listening.SetLimit(afterLastEvent); };
-
     BoardInfo info;
     bool door = false;
-    const auto why =
-        Events(listening, {.OnHello = heard, .OnState = [&](const EntityState& report) {
-                               heard();
-                               door = door || report.Kind() == kind::Door;
-                               learn(info, report);
-                           }});
+    const auto why = Events(listening, [&](const EntityState& report) {
+        listening.SetLimit(afterLastEvent);
+        door = door || report.Kind() == kind::Door;
+        learn(info, report);
+    });
     if (!door) return why;
     return info;
 }

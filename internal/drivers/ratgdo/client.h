@@ -2,18 +2,76 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/mutex.h"
+#include "base/stream.h"
 #include "internal/driver/world.h"
-#include "internal/drivers/ratgdo/events.h"
-#include "internal/drivers/ratgdo/login.h"
 #include "platform/http/client.h"
+#include "platform/json/value.h"
 
 namespace tarnwel::ratgdo {
 
 inline constexpr ErrorKind ErrPassword{"ratgdo: the board wants its web password"};
+
+// What a person has set for the board's web server. Both are empty if it asks for nothing.
+struct Login {
+    std::string User;
+    std::string Password;
+};
+
+// Answers a server's challenge ("WWW-Authenticate") with the value of "Authorization" for this
+// request: Digest (RFC 7616) if the server asks for it, otherwise Basic. `nonce` is any text of
+// ours, and new for each request.
+std::string Authorization(const Login& login, std::string_view challenge, std::string_view method,
+                          std::string_view path, std::string_view nonce);
+
+// An entity's role at the garage door. The saved features use the same words.
+namespace kind {
+inline constexpr std::string_view Door = "door";
+inline constexpr std::string_view Light = "light";
+inline constexpr std::string_view Lock = "lock";
+inline constexpr std::string_view Motion = "motion";
+inline constexpr std::string_view Obstruction = "obstruction";
+}  // namespace kind
+
+// An entity of an ESPHome board.
+struct Entity {
+    std::string ID;  // "cover-garage_door" in older firmware, or "cover/Garage Door"
+    std::string Domain;
+    std::string Object;
+
+    std::string Path() const;
+    std::string_view Kind() const;  // one of the above, or ""
+};
+
+Entity ParseEntity(std::string_view identity);
+
+enum class DoorState : uint8_t { Open, Closed, Opening, Closing, Stopped };  // HomeKit's numbers
+
+// The board's report on one entity.
+struct EntityState {
+    std::string ID;
+    std::string NameID;  // from firmware that sends both forms
+    std::string State;
+    std::string CurrentOperation;
+    json::Value Value;
+    std::optional<double> Position;  // 0 is closed, 1 open
+
+    std::string_view Kind() const;
+    Entity Address() const { return ParseEntity(NameID.empty() ? ID : NameID); }
+    bool On() const;
+    std::optional<DoorState> Door() const;
+};
+
+using OnState = std::function<void(const EntityState&)>;
+
+// Reads Server-Sent Events until the stream or the context ends, and returns the reason. Skips
+// malformed events and those with other names.
+Error ReadEvents(const Context& context, Stream& stream, const OnState& onState);
 
 struct BoardInfo {
     std::string MAC;  // in the board's format
@@ -31,7 +89,7 @@ public:
     Result<void> Command(const Context& context, const Entity& entity,
                          std::string_view action) const;
     // Reads the event stream, which begins with the state of every entity. Returns why it ended.
-    Error Events(const Context& context, const Handlers& handlers) const;
+    Error Events(const Context& context, const OnState& onState) const;
     // Fails with driver::ErrStranger if the board has another hardware address.
     Result<void> Confirm(const Context& context, const std::string& mac) const;
     // Listens until the board has reported everything. Fails unless it has a door.

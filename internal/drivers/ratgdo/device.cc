@@ -139,7 +139,7 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
         const bool isDoor = state.Kind() == kind::Door && state.Door();
         if (isDoor && std::exchange(first, false)) heard();
     };
-    return client.Events(context, {.OnState = onState});
+    return client.Events(context, onState);
 }
 
 // The address may now belong to another board, or this board may use a Wi-Fi repeater. Only an open

@@ -8,7 +8,6 @@
 #include "internal/driver/kit/hold.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/ratgdo/account.h"
-#include "internal/drivers/ratgdo/client.h"
 
 namespace tarnwel::ratgdo {
 

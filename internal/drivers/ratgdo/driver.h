@@ -8,9 +8,4 @@ namespace tarnwel::ratgdo {
 
 driver::Driver Driver();
 
-// For this package only.
-
-Result<void> runCommand(const driver::Call& call);
-std::vector<cards::Integration> makeCards(const driver::World& world);
-
 }  // namespace tarnwel::ratgdo

@@ -7,8 +7,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/wait.h"
-#include "internal/drivers/ratgdo/events.h"
-#include "internal/drivers/ratgdo/login.h"
+#include "internal/drivers/ratgdo/client.h"
 #include "tests/kit/driver/driver.h"
 
 namespace tarnwel::ratgdo {
@@ -83,9 +82,8 @@ TEST(Events, AreParsedFromTheStream) {
     kit::FakeClock clock;
     for (const auto& c : cases) {
         std::string got;
-        const auto why =
-            ReadEvents(Context::Root(clock), *kit::MemoryStream::Of(AsBytes(c.stream)),
-                       {.OnState = [&](const EntityState& one) { got += one.ID + ' '; }});
+        const auto why = ReadEvents(Context::Root(clock), *kit::MemoryStream::Of(AsBytes(c.stream)),
+                                    [&](const EntityState& one) { got += one.ID + ' '; });
         EXPECT_EQ(got + why.Text(), c.want) << c.name;
     }
 }

@@ -1,4 +1,4 @@
-#include "internal/drivers/ratgdo/events.h"
+#include "internal/drivers/ratgdo/client.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/stream.h"
 
@@ -11,8 +11,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         report.Address().Path();
         report.Door();
     };
-    ratgdo::ReadEvents(Context::Root(clock), *kit::MemoryStream::Of({data, size}),
-                       {.OnState = read});
+    ratgdo::ReadEvents(Context::Root(clock), *kit::MemoryStream::Of({data, size}), read);
     return 0;
 }
 
