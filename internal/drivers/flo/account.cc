@@ -27,7 +27,7 @@ std::vector<SavedDevice> readDevices(const Context& context, Client& client,
                                      const std::function<void(const std::string&)>& found) {
     std::vector<SavedDevice> devices;
     for (const auto& home : homes) {
-        for (const auto& [id] : home.Devices) {
+        for (const auto& id : home.Devices) {
             const auto info = client.Device(context, id);
             if (info && info->DeviceType.empty()) {
                 found(OneLine(Format("skipped {}: the cloud doesn't report its type", id)));
@@ -136,16 +136,19 @@ Login SavedLogin(const driver::World& world, const std::string& email) {
     return {};
 }
 
-Result<void> SaveSession(const driver::World& world, const std::string& email,
-                         const Session& session) {
-    return Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
-        for (auto& account : list) {
-            if (!SameIgnoringCase(account.Email, email)) continue;
-            account.Session = session;
-            return {};
-        }
-        return Errorf("no Moen Flo account {} in accounts.json", email);
-    });
+Client::Keeper KeeperOf(const driver::World& world, const std::string& email) {
+    const auto save = [world, email](const Session& session) {
+        const auto saved = Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
+            for (auto& account : list) {
+                if (!SameIgnoringCase(account.Email, email)) continue;
+                account.Session = session;
+                return {};
+            }
+            return Errorf("no Moen Flo account {} in accounts.json", email);
+        });
+        if (!saved) world.Logf("flo: {}", saved.error());
+    };
+    return {.Save = save, .Load = [world, email] { return SavedLogin(world, email); }};
 }
 
 }  // namespace tarnwel::flo

@@ -59,7 +59,7 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
                      const std::function<void(const std::string&)>& found);
 
 Login SavedLogin(const driver::World& world, const std::string& email);  // empty without an account
-Result<void> SaveSession(const driver::World& world, const std::string& email,
-                         const Session& session);
+// Saves the sessions of an account's client, and lets it notice a new sign-in.
+Client::Keeper KeeperOf(const driver::World& world, const std::string& email);
 
 }  // namespace tarnwel::flo

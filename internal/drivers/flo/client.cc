@@ -36,6 +36,8 @@ constexpr Backoff::Rule refusedSignIn{.First = 15min, .Max = 4h};
 constexpr int64_t usualLifetime = 3600;  // in seconds, as the next ones
 constexpr int64_t expiryMargin = 60;
 constexpr int64_t maxSeconds = int64_t{1} << 40;  // sums of such numbers don't overflow
+constexpr double noReading = 212;                 // °F, and anything above
+constexpr double usualLowBattery = 20;
 
 struct StatusError : ErrorFields {
     explicit StatusError(int code) : Code(code) {}
@@ -50,23 +52,69 @@ int statusOf(const Error& error) {
 std::string api(const std::string& path) { return apiHost.Get() + "/api/v2" + path; }
 std::string deviceURL(const std::string& id) { return api("/devices/" + http::EscapePath(id)); }
 
-// An empty or partial answer must not count as an account without devices.
-bool listsDevices(const Value& locations) {
-    if (locations.Is() != json::Kind::List) return false;
-    return std::ranges::all_of(locations.Items(), [](const Value& location) {
-        const auto& devices = location["devices"];
-        return devices.Is() == json::Kind::List &&
-               std::ranges::all_of(devices.Items(), [](const Value& device) {
-                   return !device["id"].Text().empty();
-               });
-    });
-}
-
 int64_t seconds(const Value& number) {
     return std::clamp<int64_t>(number.Whole().value_or(0), 0, maxSeconds);
 }
 
+// Fails if a member has the wrong type: read as false, it could silence an alarm.
+Result<Info> readInfo(const Value& document) {
+    Info info;
+    std::string_view mistyped;
+    const auto read = [&](std::string_view path, auto& into) {
+        const auto* value = &document;
+        bool isObject = true;
+        for (const auto name : Split(path, '.')) {
+            isObject = isObject && (value->IsNull() || value->Is() == json::Kind::Object);
+            value = &(*value)[name];
+        }
+        if (!isObject || !json::Read(*value, into)) mistyped = path;
+    };
+    read("id", info.ID);
+    read("macAddress", info.MAC);
+    read("nickname", info.Nickname);
+    read("deviceType", info.DeviceType);
+    read("deviceModel", info.DeviceModel);
+    read("serialNumber", info.Serial);
+    read("fwVersion", info.Firmware);
+    read("isConnected", info.Connected);
+    read("location.id", info.Location);
+    read("valve.target", info.ValveTarget);
+    read("valve.lastKnown", info.ValveLastKnown);
+    read("telemetry.current.tempF", info.TempF);
+    read("telemetry.current.humidity", info.Humidity);
+    read("notifications.pending.criticalCount", info.CriticalCount);
+    read("battery.level", info.BatteryLevel);
+    read("hardwareThresholds.battery.okMin", info.BatteryOKMin);
+    read("fwProperties.telemetry_water", info.Water);
+    if (!mistyped.empty()) return Errorf("{} has the wrong type", mistyped);
+    return info;
+}
+
 }  // namespace
+
+Kind KindFor(std::string_view deviceType) {
+    if (deviceType.starts_with("flo_device")) return Kind::Shutoff;
+    return deviceType == "puck_oem" ? Kind::Detector : Kind::Unknown;
+}
+
+std::string_view KindText(Kind kind) {
+    if (kind == Kind::Shutoff) return "shutoff";
+    return kind == Kind::Detector ? "detector" : "";
+}
+
+std::optional<double> Info::Celsius() const {
+    if (!TempF || *TempF >= noReading) return std::nullopt;
+    return (*TempF - 32) * 5 / 9;
+}
+
+std::optional<bool> Info::Alert() const {
+    if (!CriticalCount) return std::nullopt;
+    return *CriticalCount > 0;
+}
+
+bool Info::LowBattery() const {
+    return BatteryLevel && *BatteryLevel < (BatteryOKMin > 0 ? BatteryOKMin : usualLowBattery);
+}
 
 void Describe(json::Fields& fields, Session& session) {
     fields("token", session.Token);
@@ -74,13 +122,6 @@ void Describe(json::Fields& fields, Session& session) {
     fields("refresh", session.Refresh, json::OmitEmpty);
     fields("user_id", session.UserID);
     fields("sso", session.SSO, json::OmitEmpty);
-}
-
-static void Describe(json::Fields& fields, Location::Device& device) { fields("id", device.ID); }
-
-static void Describe(json::Fields& fields, Location& location) {
-    fields("id", location.ID);
-    fields("devices", location.Devices);
 }
 
 bool BadLogin(const Error& error) {
@@ -105,23 +146,29 @@ Session Client::Session() const {
 
 // Operations
 
+// An empty or partial answer must not count as an account without devices.
 Result<std::vector<Location>> Client::Locations(const Context& context) {
     if (Session().UserID.empty()) TRY(Login(context));
     const auto url = api("/users/" + http::EscapePath(Session().UserID) + "?expand=locations");
     TRY(const auto user, call(context, {"locations", "GET", url}));
     std::vector<Location> locations;
-    if (const auto read = json::Read(user["locations"], locations); !read) {
-        return Wrap("flo: locations", read.error());
+    const auto& homes = user["locations"];
+    bool isWhole = homes.Is() == json::Kind::List;
+    for (const auto& home : homes.Items()) {
+        auto& location = locations.emplace_back(Location{.ID = home["id"].Text()});
+        isWhole = isWhole && home["devices"].Is() == json::Kind::List;
+        for (const auto& device : home["devices"].Items()) {
+            location.Devices.push_back(device["id"].Text());
+            isWhole = isWhole && !location.Devices.back().empty();
+        }
     }
-    if (!listsDevices(user["locations"])) {
-        return Error("flo: locations: the answer lists no devices");
-    }
+    if (!isWhole) return Error("flo: locations: the answer lists no devices");
     return locations;
 }
 
 Result<Info> Client::Device(const Context& context, const std::string& id) {
     TRY(const auto document, call(context, {"device", "GET", deviceURL(id)}));
-    auto info = ReadInfo(document);
+    auto info = readInfo(document);
     if (!info) return Wrap("flo: device", info.error());
     if (info->ID.empty()) return Error("flo: device: the answer names no device");
     return info;

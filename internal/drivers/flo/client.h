@@ -1,19 +1,53 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "internal/driver/kit/renewal.h"
 #include "internal/driver/kit/sign_in_pause.h"
 #include "internal/driver/world.h"
-#include "internal/drivers/flo/info.h"
 #include "platform/http/client.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::flo {
+
+enum class Kind : uint8_t { Unknown, Shutoff, Detector };
+
+Kind KindFor(std::string_view deviceType);
+std::string_view KindText(Kind kind);  // "shutoff", "detector", or nothing
+
+// The cloud's data on one device.
+struct Info {
+    std::string ID;
+    std::string MAC;
+    std::string Nickname;
+    std::string DeviceType;
+    std::string DeviceModel;
+    std::string Serial;
+    std::string Firmware;
+    bool Connected = false;
+    std::string Location;
+
+    std::string ValveTarget;
+    std::string ValveLastKnown;
+    std::optional<double> TempF;
+    std::optional<double> Humidity;
+    std::optional<int64_t> CriticalCount;  // pending notifications
+    std::optional<double> BatteryLevel;
+    double BatteryOKMin = 0;
+    std::optional<bool> Water;
+
+    std::optional<double> Celsius() const;
+    bool Open() const { return ValveLastKnown == "open"; }
+    bool TargetOpen() const { return ValveTarget.empty() ? Open() : ValveTarget == "open"; }
+    std::optional<bool> Alert() const;
+    bool LowBattery() const;
+};
 
 struct Session {
     std::string Token;
@@ -33,12 +67,8 @@ struct Login {
 
 // A home of the account.
 struct Location {
-    struct Device {
-        std::string ID;
-    };
-
     std::string ID;
-    std::vector<Device> Devices;
+    std::vector<std::string> Devices;  // their ids
 };
 
 // Whether the cloud refused the login, and isn't just out of order.
