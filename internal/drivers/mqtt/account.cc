@@ -1,10 +1,13 @@
 #include "internal/drivers/mqtt/account.h"
 
 #include <algorithm>
+#include <optional>
 
+#include "base/join.h"
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/identity.h"
+#include "internal/drivers/mqtt/packet.h"
 #include "platform/net/host_port.h"
 
 namespace tarnwel::mqtt {
@@ -12,6 +15,7 @@ namespace {
 
 constexpr std::string_view scheme = "mqtt://";
 constexpr std::string_view defaultPort = "1883";
+constexpr size_t maxShownLength = 100;  // of a wrong topic
 
 std::string_view withoutBrackets(std::string_view host) {
     if (host.starts_with('[')) host.remove_prefix(1);
@@ -44,7 +48,115 @@ Result<void> changeAccount(const driver::World& world, std::string_view broker,
     });
 }
 
+// Removes and returns the first level. After the last one `rest` is nullopt, not an empty level.
+std::string_view takeLevel(std::optional<std::string_view>& rest) {
+    const auto text = rest.value_or("");
+    const auto slash = text.find('/');
+    rest = slash == text.npos ? std::nullopt : std::optional(text.substr(slash + 1));
+    return text.substr(0, slash);
+}
+
+bool hasWildcard(std::string_view topic) { return topic.find_first_of("+#") != topic.npos; }
+
+// Says what is wrong with the filter, or "".
+std::string_view flawOf(std::string_view filter) {
+    if (filter.size() > MaxTextLength) return "is longer than 65535 bytes";
+    if (!IsUtf8(filter)) return "isn't UTF-8";
+    if (HasControl(filter)) return "has a control character";
+    for (std::optional rest = filter; rest;) {
+        const auto level = takeLevel(rest);
+        if (level.size() > 1 && hasWildcard(level)) return "has a + or # that isn't a whole level";
+        if (level == "#" && rest) return "goes on after its #";
+    }
+    return "";
+}
+
+Result<void> checkTopic(std::string_view filter) {
+    const auto flaw = flawOf(filter);
+    if (flaw.empty()) return {};
+    return Errorf("mqtt: the topic {} {}", QuoteStart(filter, maxShownLength), flaw);
+}
+
+// Checks that it has exactly the topics that its type needs.
+Result<void> checkRoles(const Thing& thing) {
+    if (thing.Get.empty() && thing.Set.empty()) {
+        return Errorf("mqtt: {} needs a get or set topic", thing.Name);
+    }
+    if (!thing.Settable() && thing.Get.empty()) {
+        return Errorf("mqtt: a {} reads its get topic, so {} needs one", thing.Type, thing.Name);
+    }
+    if (!thing.Settable() && !(thing.Set.empty() && thing.SetBrightness.empty())) {
+        return Errorf("mqtt: a {} only reads, so {} takes no set topic", thing.Type, thing.Name);
+    }
+    if (thing.Type != "lightbulb" && thing.Dimmable()) {
+        return Error("mqtt: only a lightbulb has brightness topics");
+    }
+    return {};
+}
+
 }  // namespace
+
+Result<void> Thing::Check() const {
+    if (std::ranges::find(Types, Type) == Types.end()) {
+        return Errorf("mqtt: type {}: want one of {}", Quote(Type), JoinTexts(Types, ", "));
+    }
+    if (Trim(Name).empty()) return Errorf("mqtt: a {} needs a name", Type);
+    TRY(checkRoles(*this));
+    for (const auto& topic : {Set, SetBrightness}) {
+        if (hasWildcard(topic)) {
+            return Error("mqtt: can't publish to the wildcard topic " + Quote(topic));
+        }
+    }
+    if (!OnValue.empty() && OnValue == OffValue) {
+        return Errorf("mqtt: {}'s on and off payloads are both {}", Name, Quote(OnValue));
+    }
+    for (const auto& topic : {Get, Set, GetBrightness, SetBrightness}) TRY(checkTopic(topic));
+    return {};
+}
+
+bool Thing::Settable() const { return Type == "switch" || Type == "outlet" || Type == "lightbulb"; }
+
+std::string_view Thing::Payload(bool on) const {
+    const auto& own = on ? OnValue : OffValue;
+    if (!own.empty()) return own;
+    return on ? "true" : "false";
+}
+
+void Describe(json::Fields& fields, Thing& thing) {
+    fields("id", thing.ID);
+    fields("name", thing.Name);
+    fields("type", thing.Type);
+    fields("get", thing.Get, json::OmitEmpty);
+    fields("set", thing.Set, json::OmitEmpty);
+    fields("on_value", thing.OnValue, json::OmitEmpty);
+    fields("off_value", thing.OffValue, json::OmitEmpty);
+    fields("get_brightness", thing.GetBrightness, json::OmitEmpty);
+    fields("set_brightness", thing.SetBrightness, json::OmitEmpty);
+    fields("retain", thing.Retain, json::OmitEmpty);
+}
+
+std::vector<std::string> TopicsOf(const std::vector<Thing>& things) {
+    std::vector<std::string> topics;
+    for (const auto& thing : things) {
+        if (!thing.Check()) continue;
+        for (const auto& topic : {thing.Get, thing.GetBrightness}) {
+            if (!topic.empty() && std::ranges::count(topics, topic) == 0) topics.push_back(topic);
+        }
+    }
+    return topics;
+}
+
+bool Match(std::string_view filter, std::string_view topic) {
+    std::optional wanted = filter;
+    std::optional found = topic;
+    while (wanted) {
+        const auto level = takeLevel(wanted);
+        if (level == "#") return true;
+        if (!found) return false;
+        if (takeLevel(found) != level && level != "+") return false;
+    }
+    return !found;
+}
 
 std::string Account::Label() const { return Name.empty() ? "MQTT broker " + Host : Name; }
 

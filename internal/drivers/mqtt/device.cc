@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "base/text.h"
-#include "internal/drivers/mqtt/topic.h"
 
 namespace tarnwel::mqtt {
 namespace {

@@ -1,8 +1,7 @@
-#include "internal/drivers/mqtt/thing.h"
+#include "internal/drivers/mqtt/account.h"
 
 #include <gtest/gtest.h>
 
-#include "internal/drivers/mqtt/topic.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::mqtt {
