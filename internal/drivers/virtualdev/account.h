@@ -1,9 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "base/clock.h"
+#include "base/group_commit.h"
+#include "base/log.h"
+#include "base/mutex.h"
 #include "internal/driver/kit/saved.h"
 
 namespace tarnwel::virtualdev {
@@ -27,5 +34,41 @@ struct Account {
 void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"virtual"};
+
+struct State {
+    bool On = false;
+    std::optional<WallTime> OffAt;  // when its delay ends
+
+    bool operator==(const State&) const = default;
+};
+
+// The file "virtual-state.json", which lists the devices that are on. Any thread may call it.
+class States {
+public:
+    States(const std::string& folder, Logf logf);
+
+    // Reads the states of these devices; the next save removes all others. A missing file is no
+    // failure. After a failure all devices are off.
+    Result<void> Load(const std::vector<Account>& accounts);
+
+    State Of(const std::string& id) const;
+    // Returns when the file is on the disk. Simultaneous changes share a write. A failure changes
+    // nothing. The first one is logged, and the next success.
+    Result<void> Save(const std::string& id, const State& state);
+
+private:
+    Result<void> write();
+
+    const std::string path;
+    const Logf logf;
+
+    mutable Mutex mutex;
+    std::map<std::string, State> on GUARDED_BY(mutex);  // the content of the file
+
+    // Only `commit` uses these.
+    std::map<std::string, State> next;  // the content to write
+    bool failing = false;
+    GroupCommit commit{[this] { return write(); }};
+};
 
 }  // namespace tarnwel::virtualdev

@@ -10,7 +10,6 @@
 #include "base/saver.h"
 #include "homekit/hap/builder.h"
 #include "internal/drivers/virtualdev/account.h"
-#include "internal/drivers/virtualdev/states.h"
 
 namespace tarnwel::virtualdev {
 

@@ -8,8 +8,4 @@ namespace tarnwel::virtualdev {
 
 driver::Driver Driver();
 
-// For this package only.
-
-std::vector<cards::Integration> makeCards(const driver::World& world);
-
 }  // namespace tarnwel::virtualdev
