@@ -10,7 +10,7 @@
 #include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/rainbird/client.h"
-#include "internal/drivers/rainbird/irrigation/target.h"
+#include "internal/drivers/rainbird/irrigation/runner.h"
 #include "internal/drivers/rainbird/zones.h"
 
 namespace tarnwel::rainbird {

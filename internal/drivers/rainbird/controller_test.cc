@@ -44,16 +44,22 @@ struct yard {
 };
 
 TEST(Replies, AreChecked) {
-    const auto state = [](const char* reply) {
-        return DecodeState(kit::FromHex(reply)).error().Text();
+    kit::FakeClock clock;
+    const auto life = Context::Root(clock);
+    fakeController fake;
+    const Client client(fake, life);
+    const auto state = [&](const char* reply) {
+        fake.Answer("4C", reply);
+        return client.ReadState({sip::CombinedState}).error().Text();
     };
     EXPECT_EQ(state("004C01"), "rainbird: command 4C refused: not supported");
     EXPECT_EQ(state("004C0A"), "rainbird: command 4C refused: bad length, checksum error");
     EXPECT_EQ(state("004C10"), "rainbird: command 4C refused: code 16");
     EXPECT_EQ(state("0005"), "rainbird: unexpected reply 00 05");
-    EXPECT_EQ(kit::Show(CheckAck(kit::FromHex("0140"), 0x39)),
-              "rainbird: acknowledged 40, sent 39");
-    EXPECT_EQ(ZonesText(*DecodeZones(kit::FromHex("830005000080"))), "[1 3 32]");
+    fake.Answer("39", "0140");
+    EXPECT_EQ(kit::Show(client.RunZone(1, 1)), "rainbird: acknowledged 40, sent 39");
+    fake.Answer("03", "830005000080");
+    EXPECT_EQ(ZonesText(*client.ReadZones()), "[1 3 32]");
 }
 
 TEST(Controller, StacksRunsIfSupported) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "internal/drivers/rainbird/client.h"
-#include "internal/drivers/rainbird/irrigation/target.h"
+#include "internal/drivers/rainbird/irrigation/runner.h"
 
 namespace tarnwel::rainbird {
 

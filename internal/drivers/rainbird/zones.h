@@ -7,7 +7,7 @@
 #include <set>
 
 #include "base/clock.h"
-#include "internal/drivers/rainbird/sip.h"
+#include "internal/drivers/rainbird/client.h"
 
 namespace tarnwel::rainbird {
 

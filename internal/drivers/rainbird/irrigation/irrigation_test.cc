@@ -5,7 +5,6 @@
 #include "base/time_text.h"
 #include "base/wait.h"
 #include "internal/drivers/rainbird/irrigation/runner.h"
-#include "internal/drivers/rainbird/irrigation/weather.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/http.h"

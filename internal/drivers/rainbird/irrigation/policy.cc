@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "internal/drivers/rainbird/irrigation/target.h"
 #include "platform/files/files.h"
 #include "platform/json/record.h"
 #include "platform/system/error.h"

@@ -11,6 +11,14 @@
 
 namespace tarnwel::irrigation {
 
+inline constexpr int MaxMinutes = 90;
+
+// Starts are minutes after midnight.
+constexpr bool IsMorningStart(int64_t minute) { return minute >= 0 && minute <= 9 * 60; }
+constexpr bool IsEveningStartOrNone(int64_t minute) {
+    return minute == 0 || (minute >= 19 * 60 && minute <= 21 * 60);
+}
+
 inline constexpr std::string_view FileName = "irrigation.json";
 
 // The content of that file. Amounts of water are in millimetres; ET0 is the reference

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
 #include "base/bytes.h"
-#include "internal/drivers/rainbird/irrigation/weather.h"
+#include "internal/drivers/rainbird/irrigation/runner.h"
 
 using namespace tarnwel;
 
