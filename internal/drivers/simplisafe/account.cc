@@ -8,7 +8,6 @@
 #include "base/utf8.h"
 #include "internal/driver/unsaved.h"
 #include "internal/drivers/simplisafe/sensor.h"
-#include "internal/drivers/simplisafe/sign_in.h"
 
 namespace tarnwel::simplisafe {
 namespace {

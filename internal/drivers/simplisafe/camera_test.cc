@@ -2,7 +2,6 @@
 
 #include "base/wait.h"
 #include "internal/drivers/simplisafe/cloud_test.h"
-#include "internal/drivers/simplisafe/flv_view.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/ffmpeg/ffmpeg.h"
 

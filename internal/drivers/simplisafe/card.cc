@@ -4,7 +4,6 @@
 #include "internal/drivers/simplisafe/account.h"
 #include "internal/drivers/simplisafe/driver.h"
 #include "internal/drivers/simplisafe/sensor.h"
-#include "internal/drivers/simplisafe/sign_in.h"
 
 namespace tarnwel::simplisafe {
 namespace {

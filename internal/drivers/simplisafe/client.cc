@@ -2,8 +2,12 @@
 
 #include <algorithm>
 
+#include "base/base64.h"
 #include "base/text.h"
 #include "internal/drivers/simplisafe/settings.h"
+#include "platform/crypto/hash.h"
+#include "platform/crypto/uuid.h"
+#include "platform/http/form.h"
 
 namespace tarnwel::simplisafe {
 namespace {
@@ -48,19 +52,64 @@ Result<void> checkStatus(std::string_view operation, const http::Response& respo
 
 http::Header bearer(const std::string& access) { return {"Authorization", "Bearer " + access}; }
 
-struct tokenReply {
-    std::string access;
-    std::string refresh;
-    int64_t expiresIn = 0;  // seconds
-};
+constexpr size_t verifierOctets = 40;
+constexpr size_t minVerifierSize = 43;  // RFC 7636, 4.1
+constexpr size_t minBareCodeSize = 16;
 
-void Describe(json::Fields& fields, tokenReply& reply) {
-    fields("access_token", reply.access);
-    fields("refresh_token", reply.refresh);
-    fields("expires_in", reply.expiresIn);
+// Only letters and digits, like the app's.
+std::string newVerifier() {
+    std::string verifier;
+    while (verifier.size() < minVerifierSize) {
+        verifier = EncodeBase64Url(crypto::SystemRandom().Octets(verifierOctets));
+        std::erase_if(verifier, [](char c) { return c == '-' || c == '_'; });
+    }
+    return verifier;
+}
+
+// The longest start of the text that can be a code.
+std::string_view leadingCode(std::string_view text) {
+    constexpr std::string_view allowed =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789._~-";
+    return text.substr(0, text.find_first_not_of(allowed));
 }
 
 }  // namespace
+
+SignIn StartSignIn() {
+    const auto verifier = newVerifier();
+    const auto audience = setting::Audience.Get();
+    const http::Form query{
+        {"audience", audience},
+        {"auth0Client", setting::SDK.Get()},
+        {"client_id", setting::ClientID.Get()},
+        {"code_challenge", Challenge(verifier)},
+        {"code_challenge_method", "S256"},
+        {"device", "iPhone"},
+        {"device_id", UpperCase(crypto::UuidText(crypto::RandomUuid()))},
+        {"redirect_uri", setting::Redirect.Get()},
+        {"response_type", "code"},
+        {"scope", "offline_access email openid " + audience + "scopes/user:platform"},
+    };
+    return {.Address = http::WithQuery(setting::SignIn.Get() + "/authorize", query),
+            .Verifier = verifier};
+}
+
+std::string Challenge(std::string_view verifier) {
+    return EncodeBase64Url(crypto::Sha256(AsBytes(verifier)));
+}
+
+Result<std::string> CodeFrom(std::string_view pasted) {
+    constexpr std::string_view key = "code=";
+    const auto text = Trim(pasted);
+    for (size_t at = text.find(key, 1); at != std::string_view::npos; at = text.find(key, at + 1)) {
+        const bool parameter = text[at - 1] == '?' || text[at - 1] == '&';
+        if (!parameter) continue;
+        const auto code = leadingCode(text.substr(at + key.size()));
+        if (!code.empty()) return std::string(code);
+    }
+    if (text.size() >= minBareCodeSize && leadingCode(text) == text) return std::string(text);
+    return Error("simplisafe: no sign-in code in that");
+}
 
 void Describe(json::Fields& fields, Token& token) {
     fields("access_token", token.Access);
@@ -160,6 +209,16 @@ Result<std::string> Client::Call(const Context& context, const Request& request)
         context, [&](const std::string& access) { return send(context, request, bearer(access)); });
 }
 
+Result<json::Value> Client::ask(const Context& context, const Request& request,
+                                std::string_view name) {
+    TRY(const auto body, Call(context, request));
+    const auto reply = Trim(body).empty() ? json::Value() : json::Parse(body);
+    if (!reply) return Failed(request.Operation, reply.error());
+    const auto& member = (*reply)[name];
+    if (member.IsNull()) return Failed(request.Operation, Errorf("no {} in the reply", name));
+    return member;
+}
+
 Result<std::unique_ptr<Stream>> Client::Open(const Context& context, std::string_view operation,
                                              const std::string& url) {
     using Body = std::unique_ptr<Stream>;
@@ -217,17 +276,17 @@ Result<std::string> Client::grant(const Context& context, std::string_view opera
                           .Url = setting::SignIn.Get() + "/oauth/token",
                           .Body = std::move(form)};
     TRY(const auto body, send(context, request, {"Auth0-Client", setting::SDK.Get()}));
-    tokenReply reply;
-    TRY(decode(operation, body, reply));
-    if (reply.access.empty()) return Failed(shortName, Error("no token in the reply"));
+    const auto reply = json::Parse(body).value_or(json::Value());
+    const auto& access = reply["access_token"].Text();
+    if (access.empty()) return Failed(shortName, Error("no token in the reply"));
 
-    const auto lifetime = std::clamp(std::chrono::seconds(reply.expiresIn), 0s, maxTokenLife);
+    const std::chrono::seconds lifetime(reply["expires_in"].Whole().value_or(0));
     auto changed = Token();
-    changed.Access = reply.access;
-    if (!reply.refresh.empty()) changed.Refresh = reply.refresh;
-    changed.Expires = context.Time().Now().Wall + lifetime;
+    changed.Access = access;
+    if (const auto& next = reply["refresh_token"].Text(); !next.empty()) changed.Refresh = next;
+    changed.Expires = context.Time().Now().Wall + std::clamp(lifetime, 0s, maxTokenLife);
     store(changed);
-    return reply.access;
+    return access;
 }
 
 Result<std::string> Client::send(const Context& context, const Request& request,

@@ -6,7 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "base/text.h"
 #include "internal/driver/kit/renewal.h"
 #include "internal/driver/kit/sign_in_pause.h"
 #include "platform/http/client.h"
@@ -23,6 +22,21 @@ struct Token {
 };
 
 void Describe(json::Fields& fields, Token& token);
+
+// The first half of a sign-in with OAuth's authorization code and PKCE (RFC 7636). SimpliSafe's
+// page redirects to an address of its iOS app, which a computer's browser can't open. So a person
+// copies that address, which contains the code, and pastes it here. Client::Exchange is the second
+// half.
+struct SignIn {
+    std::string Address;   // for the browser
+    std::string Verifier;  // keep it for Client::Exchange
+};
+
+SignIn StartSignIn();
+std::string Challenge(std::string_view verifier);  // with the method S256
+
+// Finds the code in an address or in a line that quotes one. Also accepts the code alone.
+Result<std::string> CodeFrom(std::string_view pasted);
 
 inline constexpr ErrorKind ErrNotDone{"the cloud didn't carry it out"};
 
@@ -52,7 +66,7 @@ public:
     Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token = {},
            Keeper keeper = {});
 
-    // Signs in with the code and the verifier from sign_in.h.
+    // Signs in with the code and the verifier of StartSignIn.
     Result<void> Exchange(const Context& context, const std::string& code,
                           const std::string& verifier);
 
@@ -66,33 +80,18 @@ public:
     // for an empty list.
     template <class T>
     Result<T> Ask(const Context& context, const Request& request, std::string_view name) {
-        TRY(const auto body, Call(context, request));
-        oneMember<T> reply{.name = name};
-        TRY(decode(request.Operation, body, reply));
-        if (reply.value) return *std::move(reply.value);
-        return Failed(request.Operation, Errorf("no {} in the reply", name));
+        TRY(const auto member, ask(context, request, name));
+        T value{};
+        const auto read = json::Read(member, value);
+        if (!read) return Failed(request.Operation, read.error());
+        return value;
     }
     // Opens a reply of unlimited length. The context only limits the wait for its start.
     Result<std::unique_ptr<Stream>> Open(const Context& context, std::string_view operation,
                                          const std::string& url);
 
 private:
-    template <class T>
-    struct oneMember {
-        std::string_view name;
-        std::optional<T> value;
-
-        friend void Describe(json::Fields& fields, oneMember& one) { fields(one.name, one.value); }
-    };
-
-    template <class Reply>
-    static Result<void> decode(std::string_view operation, std::string_view body, Reply& reply) {
-        if (Trim(body).empty()) return {};
-        const auto decoded = json::DecodeInto(body, reply);
-        if (!decoded) return Failed(operation, decoded.error());
-        return {};
-    }
-
+    Result<json::Value> ask(const Context& context, const Request& request, std::string_view name);
     template <class T>
     Result<T> authorized(const Context& context,
                          const std::function<Result<T>(const std::string& access)>& attempt);

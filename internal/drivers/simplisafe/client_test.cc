@@ -1,6 +1,5 @@
 #include "internal/drivers/simplisafe/api.h"
 #include "internal/drivers/simplisafe/cloud_test.h"
-#include "internal/drivers/simplisafe/sign_in.h"
 
 namespace tarnwel::simplisafe {
 namespace {

@@ -1,4 +1,3 @@
-#include "internal/drivers/simplisafe/sign_in.h"
 #include "internal/drivers/simplisafe/system.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"

@@ -6,7 +6,6 @@
 #include "internal/drivers/simplisafe/driver.h"
 #include "internal/drivers/simplisafe/sensor.h"
 #include "internal/drivers/simplisafe/settings.h"
-#include "internal/drivers/simplisafe/sign_in.h"
 
 namespace tarnwel::simplisafe {
 namespace {

@@ -2,7 +2,6 @@
 
 #include "internal/drivers/simplisafe/account.h"
 #include "internal/drivers/simplisafe/cloud_test.h"
-#include "internal/drivers/simplisafe/sign_in.h"
 #include "platform/http/form.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"
