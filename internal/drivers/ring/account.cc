@@ -1,12 +1,13 @@
 #include "internal/drivers/ring/account.h"
 
+#include <algorithm>
 #include <map>
 #include <utility>
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "internal/driver/unsaved.h"
 #include "internal/drivers/ring/cloud/api.h"
-#include "internal/drivers/ring/cloud/exported.h"
 
 namespace tarnwel::ring {
 namespace {
@@ -33,42 +34,35 @@ std::unique_ptr<Client> newClient(const World& world, const std::string& hardwar
                                     hardwareID, refresh);
 }
 
-// Saves the token of a subcommand or a sign-in. It overwrites any saved token.
-class fileStore : public TokenStore {
-public:
-    // Leaves out `from.Shared`, which would be a reference cycle: it owns the shared clients, and
-    // they own this store.
-    fileStore(const World& from, std::string email, std::string hardwareID)
-        : world{.File = from.File, .Logf = from.Logf},
-          email(std::move(email)),
-          hardwareID(std::move(hardwareID)) {}
+std::string loadToken(const World& world, const std::string& email, const std::string& hardwareID) {
+    const auto account = loadAccount(world, email);
+    return account && account->HardwareID == hardwareID ? account->Refresh : "";
+}
 
-    void Save(const std::string& token) override {
+// For a subcommand or a sign-in. It overwrites any saved token.
+TokenKeeper fileKeeper(const World& world, const std::string& email,
+                       const std::string& hardwareID) {
+    const auto save = [world, email](const std::string& token) {
         const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
             account.Refresh = token;
             return {};
         });
         if (!saved) world.Logf("ring: saving the new refresh token: {}", saved.error());
-    }
-
-    std::string Reload() override {
-        const auto account = loadAccount(world, email);
-        return account && account->HardwareID == hardwareID ? account->Refresh : "";
-    }
-
-protected:
-    const World world;
-    const std::string email;
-    const std::string hardwareID;
-};
+    };
+    return {.Save = save, .Load = [=] { return loadToken(world, email, hardwareID); }};
+}
 
 // Saves the token of a shared client. It overwrites a saved token only if this store was the last
 // to read or write it.
-class sharedStore final : public fileStore {
+class sharedStore {
 public:
-    // `turn` is held while the file is compared with `tokens`, and while they may differ.
+    // `turn` is held while the file is compared with `tokens`, and while they may differ. Leaves out
+    // `from.Shared`, which would be a reference cycle: it owns the shared clients, and they own this
+    // store.
     sharedStore(const World& from, const Account& account, std::shared_ptr<Mutex> turn)
-        : fileStore(from, account.Email, account.HardwareID),
+        : world{.File = from.File, .Logf = from.Logf},
+          email(account.Email),
+          hardwareID(account.HardwareID),
           unsaved(from.Shared.Of<driver::Unsaved>()),
           turn(std::move(turn)),
           tokens(account.Refresh) {}
@@ -78,7 +72,7 @@ public:
         return account.HardwareID == hardwareID && tokens.Has(account.Refresh);
     }
 
-    void Save(const std::string& token) override {
+    void Save(const std::string& token) {
         const MutexLock lock(*turn);
         const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
             if (!Knows(account)) return errSuperseded;
@@ -94,15 +88,18 @@ public:
     }
 
     // Returns nothing if the saved token is one of the client's own old tokens.
-    std::string Reload() override {
+    std::string Load() {
         const MutexLock lock(*turn);
-        auto token = fileStore::Reload();
+        auto token = loadToken(world, email, hardwareID);
         if (tokens.Has(token)) return "";
         if (!token.empty()) tokens.Saved(token);
         return token;
     }
 
 private:
+    const World world;
+    const std::string email;
+    const std::string hardwareID;
     const std::shared_ptr<driver::Unsaved> unsaved;
     const std::shared_ptr<Mutex> turn;
     driver::OwnTokens tokens;  // guarded by `turn`
@@ -121,7 +118,9 @@ public:
         if (!store || !store->Knows(*account)) {
             store = std::make_shared<sharedStore>(world, *account, turn);
             client = newClient(world, account->HardwareID, account->Refresh);
-            client->KeepTokenIn(store);
+            client->KeepTokenWith(
+                {.Save = [own = store](const std::string& token) { own->Save(token); },
+                 .Load = [own = store] { return own->Load(); }});
         }
         return client;
     }
@@ -152,11 +151,49 @@ Result<void> putLogin(const World& world, const std::string& email, Client& clie
             account.Items = saved.Items;
             if (keepsPush(saved)) account.FCM = saved.FCM;
         }));
-    client.KeepTokenIn(std::make_shared<fileStore>(world, email, client.HardwareID));
+    client.KeepTokenWith(fileKeeper(world, email, client.HardwareID));
     return {};
 }
 
 }  // namespace
+
+std::string Item::Key() const { return Format("ring:{}:{}", Kind, ID); }
+
+std::optional<int64_t> Item::Number() const { return ParseNumber(ID); }
+
+std::string Item::Model() const {
+    if (!IsCamera()) return Kind;
+    return Doorbell ? "Ring Doorbell" : "Ring Camera";
+}
+
+std::string Item::Label() const {
+    const auto line = OneLine(Name);
+    if (const auto name = TrimUtf8(line); !name.empty()) return std::string(name);
+    if (Kind == kind::Light) return "Light";
+    if (Kind == kind::Siren) return "Siren";
+    if (Kind == kind::Mode) return "Ring Mode";
+    return Type.empty() ? Model() : Type;
+}
+
+bool Item::IsOfHub() const {
+    constexpr std::string_view others[] = {kind::Camera, kind::Light,    kind::Siren,
+                                           kind::Chime,  kind::Intercom, kind::Mode};
+    return std::ranges::count(others, Kind) == 0;
+}
+
+void Describe(json::Fields& fields, Item& item) {
+    fields("kind", item.Kind);
+    fields("id", item.ID);
+    fields("name", item.Name);
+    fields("location", item.Location);
+    fields("doorbell", item.Doorbell, json::OmitEmpty);
+    fields("type", item.Type, json::OmitEmpty);
+    fields("motion", item.Motion, json::OmitEmpty);
+    fields("save_battery", item.SaveBattery, json::OmitEmpty);
+    fields("battery", item.Battery, json::OmitEmpty);
+    fields("shows_battery", item.ShowsBattery, json::OmitEmpty);
+    fields("hidden", item.Hidden, json::OmitEmpty);
+}
 
 bool Account::Is(std::string_view email) const { return identityOf(Email) == identityOf(email); }
 
@@ -184,7 +221,7 @@ Result<std::shared_ptr<Client>> SharedClient(const World& world, std::string_vie
 
 std::unique_ptr<Client> OwnClient(const World& world, const Account& account) {
     auto client = newClient(world, account.HardwareID, account.Refresh);
-    client->KeepTokenIn(std::make_shared<fileStore>(world, account.Email, account.HardwareID));
+    client->KeepTokenWith(fileKeeper(world, account.Email, account.HardwareID));
     return client;
 }
 

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "internal/drivers/ring/cloud/api.h"
-#include "internal/drivers/ring/live/view.h"
+#include "internal/drivers/ring/live/call.h"
 
 namespace tarnwel::ring {
 namespace {

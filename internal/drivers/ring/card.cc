@@ -1,5 +1,4 @@
 #include "base/text.h"
-#include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/driver.h"
 #include "internal/drivers/ring/inventory.h"
 

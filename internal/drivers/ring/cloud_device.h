@@ -1,16 +1,62 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
+#include <set>
+#include <string>
+#include <vector>
 
+#include "base/log.h"
 #include "base/threads.h"
 #include "homekit/hap/builder.h"
-#include "internal/drivers/ring/listing.h"
+#include "internal/drivers/ring/account.h"
+#include "internal/drivers/ring/cloud/records.h"
 
 // The accessories that are polled and written through the cloud's API: cameras' lights and sirens,
 // chimes, intercoms and locations' modes. The cloud takes seconds, so a write from Home succeeds at
 // once. If it fails later, that is logged and the old value returns.
 namespace tarnwel::ring {
+
+// The latest records of the saved devices, by id. A device that is no longer listed keeps its last
+// record.
+struct Polled {
+    // True from a successful poll until the third failure in a row.
+    bool Online = false;
+    std::map<int64_t, Camera> Cameras;
+    std::map<int64_t, Camera> Intercoms;
+    std::map<int64_t, Chime> Chimes;
+};
+
+// The account's device listing. One thread polls it; any thread may read it.
+class Listing {
+public:
+    // `client` must outlive it.
+    Listing(Client& client, const std::vector<Item>& items, Logf logf);
+
+    // Also logs a camera's health when it has changed.
+    Result<void> Poll(const Context& context);
+
+    std::shared_ptr<const Polled> Latest() const;
+    // Waits until the camera has a record and the cloud is online.
+    Result<Camera> AwaitCamera(const Context& context, int64_t id) const;
+
+private:
+    void logHealth(const std::vector<Camera>& cameras);
+
+    Client& client;
+    const Logf logf;
+    std::set<int64_t> wanted;
+
+    // Only the polling thread uses these.
+    int missed = 0;  // polls in a row
+    std::map<int64_t, std::string> loggedHealth;
+
+    mutable Mutex mutex;
+    mutable Condition changed;
+    std::shared_ptr<const Polled> latest GUARDED_BY(mutex) = std::make_shared<Polled>();
+};
 
 // Shared by the devices of one account. It outlives them.
 struct Cloud {

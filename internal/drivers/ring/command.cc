@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/driver.h"
 #include "internal/drivers/ring/inventory.h"
 

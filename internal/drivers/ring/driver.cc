@@ -5,7 +5,6 @@
 #include "base/plural.h"
 #include "base/text.h"
 #include "internal/driver/kit/saved_entries.h"
-#include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/camera.h"
 #include "internal/drivers/ring/inventory.h"
 

@@ -16,14 +16,10 @@ struct Binding {
     hap::CharacteristicPtr Char;
     // Returns the value to show, or nothing to keep the last one.
     std::function<hap::Value(const LocDevice&)> Read;
-    // Returns when the hub has answered. Only if Home can write.
+    // Returns when the hub has answered. Only if Home can write, like the next one.
     std::function<Result<void>(const Context&, const hap::Value&)> Send;
+    std::unique_ptr<driver::Hold> Held = nullptr;
 };
-
-// Adds the services for the item's kind. Their order determines their ids. The bindings' functions
-// use `location`. Fails if no hub's device has this kind.
-Result<std::vector<Binding>> AddHubServices(hap::Builder& builder, const Item& item,
-                                            Location& location);
 
 // A device of an alarm's base station or a lighting bridge as an accessory. Any thread may call it.
 class HubDevice {
@@ -40,16 +36,16 @@ public:
 private:
     HubDevice(Item item, Location& location, std::vector<Binding> tied, const Context& life,
               Logf logf);
-    Result<void> write(size_t index, const hap::Value& value);
-    Result<void> carryOut(size_t index, const hap::Value& value, uint64_t written);
+    Result<void> write(const Binding& to, const hap::Value& value);
+    Result<void> carryOut(const Binding& to, const hap::Value& value, uint64_t written);
+    bool shows(const Binding& binding, const hap::Value& value) const;
 
     const Item item;
     Location& location;
-    const std::vector<Binding> bindings;
     const Context life;
     const Logf logf;
     hap::AccessoryPtr accessory;
-    std::vector<std::unique_ptr<driver::Hold>> holds;  // by binding; null if Home can't write
+    std::vector<Binding> bindings;
 
     Mutex updating;  // held while values are set, so that the newest document is set last
 };

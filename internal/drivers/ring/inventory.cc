@@ -6,7 +6,6 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/hub/location.h"
 

@@ -5,10 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "internal/driver/world.h"
-#include "internal/drivers/ring/cloud/client.h"
+#include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/hub/document.h"
-#include "internal/drivers/ring/item.h"
 
 // Finds an account's devices.
 namespace tarnwel::ring {

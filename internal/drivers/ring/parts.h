@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "homekit/hap/builder.h"
-#include "internal/drivers/ring/item.h"
+#include "internal/drivers/ring/account.h"
 
 // Shared by the accessories of hub devices and of cloud devices.
 namespace tarnwel::ring {

@@ -134,14 +134,14 @@ std::string Client::RefreshToken() const {
     return refresh;
 }
 
-void Client::KeepTokenIn(std::shared_ptr<TokenStore> newStore) {
+void Client::KeepTokenWith(TokenKeeper newKeeper) {
     const MutexLock lock(mutex);
-    store = std::move(newStore);
+    keeper = std::move(newKeeper);
 }
 
-std::shared_ptr<TokenStore> Client::tokenStore() const {
+TokenKeeper Client::tokenKeeper() const {
     const MutexLock lock(mutex);
-    return store;
+    return keeper;
 }
 
 void Client::SetLife(std::optional<Context> newLife) {
@@ -176,7 +176,7 @@ Result<std::string> Client::grant(const Context& context, json::Value form,
         refresh = reply["refresh_token"].Text();
         expires = context.Time().Now().Mono + lifetimeOf(reply) - renewEarly;
     }
-    if (const auto keeper = tokenStore()) keeper->Save(reply["refresh_token"].Text());
+    if (const auto save = tokenKeeper().Save) save(reply["refresh_token"].Text());
     return reply["access_token"].Text();
 }
 
@@ -203,8 +203,8 @@ Result<std::string> Client::renew(const Context& context) {
 }
 
 bool Client::takeStoredToken() {
-    const auto keeper = tokenStore();
-    auto stored = keeper ? keeper->Reload() : "";
+    const auto load = tokenKeeper().Load;
+    auto stored = load ? load() : "";
     const MutexLock lock(mutex);
     if (stored.empty() || stored == refresh) return false;
     refresh = std::move(stored);

@@ -34,16 +34,9 @@ struct HTTPError : ErrorFields {
 int HTTPStatusOf(const Error& error);  // 0 for an error of another kind
 
 // Stores a client's refresh token permanently. Every grant invalidates the token that was used for
-// it. The client makes one call at a time; the store must not use the client.
-class TokenStore {
-public:
-    virtual ~TokenStore() = default;
-
-    virtual void Save(const std::string& token) = 0;  // after every grant
-    // Called after a refusal, because another client of the same login may have rotated the token.
-    // Returns the stored token, or "" if there is none for this hardware id.
-    virtual std::string Reload() = 0;
-};
+// it. After a refusal the client loads the stored token, because another client of the same login
+// may have rotated it; "" means that there is none for this hardware id.
+using TokenKeeper = driver::AccountKeeper<std::string>;
 
 struct Picture {
     Bytes JPEG;
@@ -70,7 +63,7 @@ public:
     Result<void> Login(const Context& context, const std::string& email,
                        const std::string& password, const std::string& code);
     std::string RefreshToken() const;
-    void KeepTokenIn(std::shared_ptr<TokenStore> newStore);
+    void KeepTokenWith(TokenKeeper newKeeper);
     // After this context has ended, no caller starts a grant that would delay the program's stop;
     // see driver::Grace. Without it, each caller's own context is used.
     void SetLife(std::optional<Context> newLife);
@@ -97,19 +90,19 @@ private:
     Result<std::string> accessToken(const Context& context, const std::string& refused);
     Result<http::Response> send(const Context& context, http::ClientRequest request,
                                 bool mayRegister);
-    std::shared_ptr<TokenStore> tokenStore() const;
+    TokenKeeper tokenKeeper() const;
     Context lifeOr(const Context& caller) const;
 
     const std::shared_ptr<http::Client> web;
     const Dial dial;
-    driver::Renewal renewal;       // held during a grant, including calls of the store
+    driver::Renewal renewal;       // held during a grant, including calls of the keeper
     driver::SignInPause refusals;  // only within `renewal`
 
     mutable Mutex mutex;
     std::string refresh GUARDED_BY(mutex);
     std::string access GUARDED_BY(mutex);
     MonoTime expires GUARDED_BY(mutex);
-    std::shared_ptr<TokenStore> store GUARDED_BY(mutex);
+    TokenKeeper keeper GUARDED_BY(mutex);
     std::optional<Context> life GUARDED_BY(mutex);
     std::function<void()> onSession GUARDED_BY(mutex);
 };

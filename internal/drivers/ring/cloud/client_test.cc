@@ -62,20 +62,15 @@ TEST_F(Cloud, AnswersToASignIn) {
 
 // A cloud may block an account if we retry an invalid sign-in at every poll.
 TEST_F(Cloud, ARefusedSignInIsRarelyRetriedUntilANewerOneIsSaved) {
-    struct store : TokenStore {
-        void Save(const std::string&) override {}
-        std::string Reload() override { return saved; }
-        std::string saved = "void";
-    };
-    const auto file = std::make_shared<store>();
+    std::string saved = "void";
     Client refused(fake::Borrow(web), "hw-1", "void");
-    refused.KeepTokenIn(file);
+    refused.KeepTokenWith({.Load = [&] { return saved; }});
     for (int poll = 0; poll < 24 * 180; poll++) {
         ASSERT_TRUE(Is(RingDevices(context, refused).error(), ErrNotLoggedIn));
         clock.Advance(20s);
     }
     EXPECT_LT(web.TakeRequests().size(), 20U) << "in a day";
-    file->saved = "r0";
+    saved = "r0";
     (void)RingDevices(context, refused);
     EXPECT_EQ(tokens.Granted(), 1);
 }

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/base64.h"
 #include "base/join.h"
 #include "base/text.h"
 #include "base/utf8.h"
+#include "internal/drivers/ring/cloud/settings.h"
 #include "platform/http/message.h"
 
 namespace tarnwel::ring {
@@ -27,6 +29,47 @@ std::optional<int> roundedIn(const json::Value& value) {
 bool isFalsy(const json::Value& value) {
     return value.IsNull() || value == json::Value(false) || value.Real() == 0.0 ||
            value == json::Value("");
+}
+
+constexpr size_t privateKeySize = 32;
+constexpr size_t publicKeySize = 65;
+constexpr size_t authSecretSize = 16;
+
+json::Value parseOrNull(std::string_view text) { return json::Parse(text).value_or(json::Value()); }
+
+// Empty if the text isn't URL-safe base64.
+Bytes keyIn(const json::Value& value) {
+    std::string_view text = value.Text();
+    while (text.ends_with('=')) text.remove_suffix(1);
+    return DecodeBase64Url(text).value_or(Bytes());
+}
+
+std::optional<push::Credentials> parsePNC(const json::Value& given) {
+    const auto pnc = given.Is() == json::Kind::Text ? parseOrNull(given.Text()) : given;
+    const auto& gcm = pnc["gcm"];
+    push::Credentials found{
+        .AppID = gcm["appId"].Text(),
+        .Endpoint = setting::PushSend.Get() + "/fcm/send/" + gcm["token"].Text(),
+        .Token = pnc["fcm"]["token"].Text(),
+        .PrivateKey = keyIn(pnc["keys"]["privateKey"]),
+        .PublicKey = keyIn(pnc["keys"]["publicKey"]),
+        .AuthSecret = keyIn(pnc["keys"]["authSecret"]),
+    };
+    // The private key is a number, written without its leading zeros.
+    if (auto& key = found.PrivateKey; !key.empty() && key.size() < privateKeySize) {
+        key.insert(key.begin(), privateKeySize - key.size(), 0);
+    }
+
+    const auto id = ParseNumber<uint64_t>(gcm["androidId"].Text());
+    const auto token = ParseNumber<uint64_t>(gcm["securityToken"].Text());
+    found.AndroidID = id.value_or(0);
+    found.SecurityToken = token.value_or(0);
+    const bool complete = id && token && !found.Token.empty() && !gcm["token"].Text().empty() &&
+                          found.PrivateKey.size() == privateKeySize &&
+                          found.PublicKey.size() == publicKeySize &&
+                          found.AuthSecret.size() == authSecretSize;
+    if (!complete) return std::nullopt;
+    return found;
 }
 
 }  // namespace
@@ -124,12 +167,12 @@ std::string Ticket::SocketURL() const {
     return Format("wss://{}/ws?authcode={}&ack=false", Host, http::EscapeQuery(Secret));
 }
 
-void Describe(json::Fields& fields, AlertList& alerts) {
+static void Describe(json::Fields& fields, AlertList& alerts) {
     fields("connection", alerts.Connection);
     fields("battery", alerts.Battery);
 }
 
-void Describe(json::Fields& fields, Camera::SettingList& settings) {
+static void Describe(json::Fields& fields, Camera::SettingList& settings) {
     fields("live_view_disabled", settings.LiveViewDisabled);
     fields("motion_detection_enabled", settings.MotionDetection);
     fields("power_mode", settings.PowerMode);
@@ -151,11 +194,11 @@ void Describe(json::Fields& fields, Camera& camera) {
     fields("health", camera.HealthReport);
 }
 
-void Describe(json::Fields& fields, Chime::Snooze& snooze) {
+static void Describe(json::Fields& fields, Chime::Snooze& snooze) {
     fields("seconds_left", snooze.SecondsLeft);
 }
 
-void Describe(json::Fields& fields, Chime& chime) {
+static void Describe(json::Fields& fields, Chime& chime) {
     fields("id", chime.ID);
     fields("description", chime.Description);
     fields("location_id", chime.LocationID);
@@ -163,7 +206,9 @@ void Describe(json::Fields& fields, Chime& chime) {
     fields("do_not_disturb", chime.DoNotDisturb);
 }
 
-void Describe(json::Fields& fields, Devices::Hub& hub) { fields("location_id", hub.LocationID); }
+static void Describe(json::Fields& fields, Devices::Hub& hub) {
+    fields("location_id", hub.LocationID);
+}
 
 void Describe(json::Fields& fields, Devices& devices) {
     fields("doorbots", devices.Doorbots);
@@ -185,7 +230,7 @@ void Describe(json::Fields& fields, LocationMode& mode) {
     fields("readOnly", mode.ReadOnly);
 }
 
-void Describe(json::Fields& fields, Ticket::Asset& asset) {
+static void Describe(json::Fields& fields, Ticket::Asset& asset) {
     fields("uuid", asset.UUID);
     fields("kind", asset.Kind);
 }
@@ -194,6 +239,18 @@ void Describe(json::Fields& fields, Ticket& ticket) {
     fields("assets", ticket.Assets);
     fields("host", ticket.Host);
     fields("ticket", ticket.Secret);
+}
+
+ExportedToken ParseRefreshToken(std::string_view text) {
+    const std::string trimmed(Trim(text));
+    for (const char* missingPadding : {"", "=", "=="}) {
+        const auto octets = DecodeBase64(trimmed + missingPadding);
+        if (!octets) continue;
+        const auto document = parseOrNull(AsText(*octets));
+        if (document["rt"].Text().empty()) continue;
+        return {document["rt"].Text(), document["hid"].Text(), parsePNC(document["pnc"])};
+    }
+    return {.Refresh = trimmed};
 }
 
 }  // namespace tarnwel::ring

@@ -4,9 +4,11 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/json/record.h"
+#include "platform/push/credentials.h"
 
 // Ring's records of an account's devices and locations.
 namespace tarnwel::ring {
@@ -135,16 +137,20 @@ struct Ticket {
     std::string SocketURL() const;
 };
 
-void Describe(json::Fields& fields, AlertList& alerts);
-void Describe(json::Fields& fields, Camera::SettingList& settings);
 void Describe(json::Fields& fields, Camera& camera);
-void Describe(json::Fields& fields, Chime::Snooze& snooze);
-void Describe(json::Fields& fields, Chime& chime);
-void Describe(json::Fields& fields, Devices::Hub& hub);
 void Describe(json::Fields& fields, Devices& devices);
 void Describe(json::Fields& fields, Place& place);
 void Describe(json::Fields& fields, LocationMode& mode);
-void Describe(json::Fields& fields, Ticket::Asset& asset);
 void Describe(json::Fields& fields, Ticket& ticket);
+
+// A sign-in made by another program.
+struct ExportedToken {
+    std::string Refresh;
+    std::string HardwareID;                 // may be empty
+    std::optional<push::Credentials> Push;  // only when they are complete
+};
+
+// Takes a bare refresh token, or base64 of {"rt": token, "hid": hardware id, "pnc": credentials}.
+ExportedToken ParseRefreshToken(std::string_view text);
 
 }  // namespace tarnwel::ring

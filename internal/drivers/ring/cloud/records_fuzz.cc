@@ -1,4 +1,3 @@
-#include "internal/drivers/ring/cloud/exported.h"
 #include "internal/drivers/ring/cloud/records.h"
 
 using namespace tarnwel;

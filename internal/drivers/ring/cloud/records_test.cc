@@ -4,7 +4,6 @@
 
 #include "base/base64.h"
 #include "base/text.h"
-#include "internal/drivers/ring/cloud/exported.h"
 
 namespace tarnwel::ring {
 namespace {

@@ -60,7 +60,7 @@ void Location::Run(const Context& context, const Logf& logf, const driver::Repor
         if (report) report({});
     };
     driver::Reconnect(context, pauses, failed, [&](Backoff& pause) {
-        auto why = connect(context, answered);
+        auto why = Session(context, answered);
         // The client asks Ring rarely then, but looks for a newer sign-in at each try.
         if (Is(why, ErrNotLoggedIn)) pause.Reset();
         if (!context.Ended()) changed();  // the program's stop says nothing about the devices
@@ -68,11 +68,7 @@ void Location::Run(const Context& context, const Logf& logf, const driver::Repor
     });
 }
 
-Error Location::Session(const Context& context) {
-    return connect(context, [] {});
-}
-
-Error Location::connect(const Context& context, const std::function<void()>& answered) {
+Error Location::Session(const Context& context, const std::function<void()>& answered) {
     TRY(const auto ticket, awaitTicket(context));
     const auto hubs = ticket.Hubs();
     TRY(auto conn, client.OpenSocket(Scope(context, dialTimeout), ticket.SocketURL()));

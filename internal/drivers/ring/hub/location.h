@@ -33,8 +33,9 @@ public:
     void Run(const Context& context, const Logf& logf, const driver::Report& report = {},
              std::function<bool()> isAway = {});
     // Runs one session with one ticket and one socket, and returns why it ended. Waits until the
-    // location has a hub.
-    Error Session(const Context& context);
+    // location has a hub. `answered` is called when a hub answers.
+    Error Session(
+        const Context& context, const std::function<void()>& answered = [] {});
 
     bool Connected() const;
     // Whether the device's hub has listed it on the current socket. An open socket alone says
@@ -59,7 +60,6 @@ public:
 private:
     struct socket;
 
-    Error connect(const Context& context, const std::function<void()>& answered);
     Result<Ticket> awaitTicket(const Context& context);
     Error serve(const Context& context, socket& own, std::set<std::string> hubs,
                 const std::function<void()>& answered);

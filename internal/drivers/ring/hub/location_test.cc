@@ -102,20 +102,15 @@ TEST_F(Socket, ArmsThePanelAndRestartsItsSequenceAfterAReconnection) {
 }
 
 TEST_F(Socket, OpensSoonAfterANewSignIn) {
-    struct store : TokenStore {
-        void Save(const std::string&) override {}
-        std::string Reload() override { return saved; }
-        std::string saved;
-    };
     hub.Accept();  // with the token "r0"
-    const auto file = std::make_shared<store>();
+    std::string saved;
     Client signedOut(fake::Borrow(web), "hw", "void", hub.Dial());
-    signedOut.KeepTokenIn(file);
+    signedOut.KeepTokenWith({.Load = [&] { return saved; }});
     Location shed(signedOut, "shed", [] {});
     const Worker runner(context, "shed", [&](const Context& own) { shed.Run(own, log.Print()); });
     for (int tries = 0; tries < 5; tries++) {
         clock.AwaitTimer(5s);
-        if (tries == 4) file->saved = "r1";
+        if (tries == 4) saved = "r1";
         clock.Advance(5s);
     }
     hub.Accept();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -74,5 +75,13 @@ private:
 
     std::unique_ptr<webrtc::Peer> peer;  // last: its handlers use the rest
 };
+
+using Dialer = std::function<Result<std::unique_ptr<Call>>(const Context&)>;
+
+// Opens a live view with up to three calls: Ring ends a call if a sleeping camera doesn't join in
+// time, and the next call often works. The first is dialled on the caller's thread. `name` is the
+// camera's.
+Result<std::unique_ptr<hapcam::Stream>> Watch(const Context& context, Dialer dial, std::string name,
+                                              Logf logf);
 
 }  // namespace tarnwel::ring

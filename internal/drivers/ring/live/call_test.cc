@@ -1,4 +1,4 @@
-#include "internal/drivers/ring/live/view.h"
+#include "internal/drivers/ring/live/call.h"
 
 #include <gtest/gtest.h>
 
