@@ -157,45 +157,4 @@ Result<void> Device::publish(const std::string& topic, std::string_view payload)
     return sent;
 }
 
-Broker::Broker(Clock& clock, const Account& account, hap::IDSource& ids, const Logf& logf)
-    : client(clientOptions(account, logf)) {
-    for (const auto& thing : account.Things) {
-        if (auto device = Device::New(clock, client, thing, account.DeviceKey(thing), ids, logf)) {
-            devices.push_back(*std::move(device));
-        } else {
-            logf("{}; skipped", device.error());
-        }
-    }
-}
-
-ClientOptions Broker::clientOptions(const Account& account, const Logf& logf) {
-    return {
-        .Addr = account.Host,
-        .Login = {"tarnwel-" + account.ID, account.User, account.Password},
-        .Topics = TopicsOf(account.Things),
-        .OnMessage =
-            [this](std::string_view topic, std::string_view payload) {
-                for (const auto& device : devices) device->Message(topic, payload);
-            },
-        .OnRefused =
-            [logf, label = account.Label()](const std::string& filter) {
-                logf("mqtt: {} refused the subscription to {}", label, Quote(filter));
-            },
-    };
-}
-
-std::vector<hap::AccessoryPtr> Broker::Accessories() const {
-    std::vector<hap::AccessoryPtr> accessories;
-    accessories.reserve(devices.size());
-    for (const auto& device : devices) accessories.push_back(device->Accessory());
-    return accessories;
-}
-
-void Broker::Run(const Context& context, const OnState& report) {
-    client.Run(context, [&](const Result<void>& session) {
-        for (const auto& device : devices) device->SetConnected(session.has_value());
-        report(session);
-    });
-}
-
 }  // namespace tarnwel::mqtt

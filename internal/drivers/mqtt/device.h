@@ -3,7 +3,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/log.h"
 #include "homekit/hap/builder.h"
@@ -45,24 +44,6 @@ private:
     driver::Hold state;                              // whether it is on, or the sensor's reading
     const std::unique_ptr<driver::Hold> brightness;  // only if it has a topic
     hap::AccessoryPtr accessory;
-};
-
-// The things of one account, and the client that serves them.
-class Broker {
-public:
-    // Logs and leaves out things that can't become an accessory.
-    Broker(Clock& clock, const Account& account, hap::IDSource& ids, const Logf& logf);
-
-    std::vector<hap::AccessoryPtr> Accessories() const;
-
-    // Stays connected to the broker until the context ends, and reports every success and failure.
-    void Run(const Context& context, const OnState& report);
-
-private:
-    ClientOptions clientOptions(const Account& account, const Logf& logf);
-
-    Client client;
-    std::vector<std::unique_ptr<Device>> devices;
 };
 
 }  // namespace tarnwel::mqtt

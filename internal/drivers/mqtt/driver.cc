@@ -144,15 +144,59 @@ std::vector<cards::Integration> makeCards(const World& world) {
 
 // The driver
 
+// The things of one account, and the client that serves them.
+class broker {
+public:
+    // Logs and leaves out things that can't become an accessory.
+    broker(const driver::Env& env, const Account& account)
+        : client({
+              .Addr = account.Host,
+              .Login = {"tarnwel-" + account.ID, account.User, account.Password},
+              .Topics = TopicsOf(account.Things),
+              .OnMessage =
+                  [this](std::string_view topic, std::string_view payload) {
+                      for (const auto& device : devices) device->Message(topic, payload);
+                  },
+              .OnRefused =
+                  [logf = env.Logf, label = account.Label()](const std::string& filter) {
+                      logf("mqtt: {} refused the subscription to {}", label, Quote(filter));
+                  },
+          }) {
+        for (const auto& thing : account.Things) {
+            auto device = Device::New(env.Ctx.Time(), client, thing, account.DeviceKey(thing),
+                                      env.IDs, env.Logf);
+            if (device) {
+                Accessories.push_back((*device)->Accessory());
+                devices.push_back(*std::move(device));
+            } else {
+                env.Logf("{}; skipped", device.error());
+            }
+        }
+    }
+
+    // Stays connected until the context ends, and reports every success and failure.
+    void Run(const Context& context, const OnState& report) {
+        client.Run(context, [&](const Result<void>& session) {
+            for (const auto& device : devices) device->SetConnected(session.has_value());
+            report(session);
+        });
+    }
+
+    std::vector<hap::AccessoryPtr> Accessories;
+
+private:
+    Client client;
+    std::vector<std::unique_ptr<Device>> devices;
+};
+
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
     for (const auto& account : saved) {
-        auto& broker = running.Devices.Make<Broker>(env.Ctx.Time(), account, env.IDs, env.Logf);
-        const auto accessories = broker.Accessories();
-        if (accessories.empty()) continue;  // no reason to connect
+        auto& made = running.Devices.Make<broker>(env, account);
+        if (made.Accessories.empty()) continue;  // no reason to connect
 
-        driver::Launch(env, running, "mqtt", account.Label(), accessories, broker,
+        driver::Launch(env, running, "mqtt", account.Label(), made.Accessories, made,
                        health::Devices::Differ);  // a sensor may be silent
     }
     return running;
