@@ -5,7 +5,6 @@
 #include "base/utf8.h"
 #include "internal/drivers/simplisafe/livekit/signal.h"
 #include "internal/drivers/simplisafe/livekit/view.h"
-#include "internal/drivers/simplisafe/settings.h"
 #include "media/flv/demuxer.h"
 #include "media/rtp/nal.h"
 #include "media/rtp/packetizer.h"

@@ -4,7 +4,6 @@
 
 #include "base/base64.h"
 #include "base/text.h"
-#include "internal/drivers/simplisafe/settings.h"
 #include "platform/crypto/hash.h"
 #include "platform/crypto/uuid.h"
 #include "platform/http/form.h"

@@ -5,7 +5,6 @@
 #include "internal/drivers/simplisafe/account.h"
 #include "internal/drivers/simplisafe/driver.h"
 #include "internal/drivers/simplisafe/sensor.h"
-#include "internal/drivers/simplisafe/settings.h"
 
 namespace tarnwel::simplisafe {
 namespace {

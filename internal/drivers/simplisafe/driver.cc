@@ -9,7 +9,6 @@
 #include "base/worker.h"
 #include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/simplisafe/camera.h"
-#include "internal/drivers/simplisafe/settings.h"
 
 namespace tarnwel::simplisafe {
 namespace {

@@ -1,8 +1,7 @@
-#include "internal/drivers/simplisafe/events.h"
 
 #include "base/wait.h"
+#include "internal/drivers/simplisafe/api.h"
 #include "internal/drivers/simplisafe/cloud_test.h"
-#include "internal/drivers/simplisafe/settings.h"
 #include "tests/kit/websocket/server.h"
 
 namespace tarnwel::simplisafe {

@@ -7,7 +7,6 @@
 
 #include "internal/driver/kit/poll.h"
 #include "internal/driver/kit/wish.h"
-#include "internal/drivers/simplisafe/events.h"
 #include "internal/drivers/simplisafe/sensor.h"
 
 namespace tarnwel::simplisafe {
