@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "base/wait.h"
 #include "homekit/hap/accessory.h"
 #include "internal/driver/kit/wish.h"
 #include "internal/drivers/ring/cloud/api.h"
@@ -116,7 +115,8 @@ public:
         On->Update(false);  // after a restart nobody holds the button
         On->OnWrite = [this, &cloud, play](const Value& value) -> Result<void> {
             if (!value.TruthOr()) return {};
-            return cloud.Start([&] { release.Set(1s); }, play);
+            release.Set(1s);
+            return cloud.Start(play);
         };
     }
 
@@ -212,8 +212,11 @@ private:
         }
         const auto id = item.Number();
         if (!id) return hap::Fail(hap::Status::InvalidValue);
-        return cloud.Start([&] { unlockedFor(callTimeout); },
-                           [this, number = *id](const Context& context) { open(context, number); });
+        unlockedFor(callTimeout);
+        const auto started =
+            cloud.Start([this, number = *id](const Context& context) { open(context, number); });
+        if (!started) unlockedFor(0s);
+        return started;
     }
 
     void open(const Context& context, int64_t id) {
@@ -362,18 +365,10 @@ Result<Camera> Listing::AwaitCamera(const Context& context, int64_t id) const {
     return latest->Cameras.at(id);
 }
 
-Result<void> Cloud::Start(const std::function<void()>& before,
-                          std::function<void(const Context&)> call) const {
-    const auto ready = std::make_shared<Signal>();
-    if (!Calls.Start("ring call", [this, ready, call = std::move(call)] {
-            (void)ready->Wait(Life);  // if Life has ended, the call fails anyway
-            call(Scope(Life, callTimeout));
-        })) {
-        return hap::Fail(hap::Status::OutOfResources);
-    }
-    before();
-    ready->Set();
-    return {};
+Result<void> Cloud::Start(std::function<void(const Context&)> call) const {
+    const auto run = [this, call = std::move(call)] { call(Scope(Life, callTimeout)); };
+    if (Calls.Start("ring call", run)) return {};
+    return hap::Fail(hap::Status::OutOfResources);
 }
 
 std::unique_ptr<CloudDevice> NewCloudDevice(hap::Builder& builder, const Item& item,

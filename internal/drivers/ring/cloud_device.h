@@ -66,10 +66,9 @@ struct Cloud {
     const Context Life;  // of the calls
     Threads& Calls;      // joined before the devices go
 
-    // Calls `before`, and then `call` on its own thread with a timeout. If no thread can be started,
-    // it calls neither and fails with a HomeKit status.
-    Result<void> Start(const std::function<void()>& before,
-                       std::function<void(const Context&)> call) const;
+    // Runs `call` on its own thread with a timeout. Fails with a HomeKit status if no thread can be
+    // started.
+    Result<void> Start(std::function<void(const Context&)> call) const;
     MonoTime Now() const { return Life.Time().Now().Mono; }
 };
 

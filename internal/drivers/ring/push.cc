@@ -6,7 +6,6 @@
 #include "base/utf8.h"
 #include "base/worker.h"
 #include "internal/drivers/ring/cloud/api.h"
-#include "internal/drivers/ring/cloud/settings.h"
 #include "platform/push/receiver.h"
 
 namespace tarnwel::ring {

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "internal/drivers/ring/cloud/settings.h"
 
 namespace tarnwel::ring {
 namespace {

@@ -5,7 +5,6 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "internal/drivers/ring/cloud/settings.h"
 #include "platform/crypto/uuid.h"
 #include "platform/websocket/client.h"
 
@@ -33,11 +32,9 @@ constexpr int statusNotFound = 404;
 constexpr int statusCodeWanted = 412;
 
 Error httpError(int status, std::string_view body) {
-    auto fields = std::make_shared<HTTPError>();
-    fields->Status = status;
     body = Trim(body);
     const auto line = OneLine(CutUtf8(body.substr(0, body.find('\n')), maxErrorBodySize));
-    return {Format("ring: HTTP {} {}", status, line), std::move(fields)};
+    return {Format("ring: HTTP {} {}", status, line), std::make_shared<HTTPError>(status)};
 }
 
 Error codeWanted(const json::Value& reply) {
@@ -59,9 +56,8 @@ Result<void> checkGrant(int status, const json::Value& reply) {
     if (status == statusCodeWanted) return codeWanted(reply);
     if (status == statusBadRequest && error.starts_with("Verification Code")) return ErrWrongCode;
     if (description == "too many requests from dependency service") {
-        auto fields = std::make_shared<HTTPError>();
-        fields->Status = status;
-        return Error("ring: too many codes asked for; Ring allows 10 in 10 minutes", fields);
+        return Error("ring: too many codes asked for; Ring allows 10 in 10 minutes",
+                     std::make_shared<HTTPError>(status));
     }
     if (status != statusOK) return httpError(status, error + ' ' + description);
     if (reply["access_token"].Text().empty() || reply["refresh_token"].Text().empty()) {

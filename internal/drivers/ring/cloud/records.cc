@@ -7,7 +7,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "base/utf8.h"
-#include "internal/drivers/ring/cloud/settings.h"
+#include "internal/drivers/ring/cloud/client.h"
 #include "platform/http/message.h"
 
 namespace tarnwel::ring {

@@ -5,7 +5,6 @@
 #include "base/utf8.h"
 #include "base/worker.h"
 #include "internal/drivers/ring/cloud/api.h"
-#include "internal/drivers/ring/cloud/settings.h"
 #include "platform/http/form.h"
 #include "platform/websocket/heartbeat.h"
 
