@@ -7,10 +7,6 @@ namespace tarnwel::simplisafe {
 
 driver::Driver Driver();
 
-// The inside.
-
-Result<void> runCommand(const driver::Call& call);
-std::vector<cards::Integration> makeCards(const driver::World& world);
-cards::DeviceSettings makePages(const driver::World& world);
+cards::DeviceSettings makePages(const driver::World& world);  // internal
 
 }  // namespace tarnwel::simplisafe
