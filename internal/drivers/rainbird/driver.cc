@@ -15,70 +15,50 @@ namespace {
 
 using Controllers = std::map<std::string, Controller*>;  // by serial
 
-// Saves what is learned about a running controller. If saving fails, it logs the failure and the
-// new values still apply.
-class recordKeeper {
-public:
-    recordKeeper(driver::World world, Account saved)
-        : world(std::move(world)), saved(std::move(saved)) {}
-
-    void KeepAccess(const Access& learned) const {
-        save("", [&](Account& account) {
-            account.Access.Scheme = learned.Scheme;
-            account.Access.Pin = learned.Pin;
+// What is learned about a running controller is saved. If that fails, it is logged, and the new
+// values still apply.
+Controller& makeController(const driver::Env& env, const Account& account, driver::Devices& made) {
+    const driver::World world = env;
+    const auto serial = account.Serial;
+    const auto save = [world, serial](std::string_view what,
+                                      const std::function<void(Account&)>& change) {
+        const auto saved = UpdateAccount(world, serial, change);
+        if (!saved) world.Logf("rainbird {}: {}{}", serial, what, saved.error());
+        return saved.has_value();
+    };
+    const auto keepAccess = [save](const Access& learned) {
+        save("", [&](Account& saved) {
+            saved.Access.Scheme = learned.Scheme;
+            saved.Access.Pin = learned.Pin;
         });
-    }
-
-    // Only the polling thread may call it.
-    void KeepZones(const std::vector<int>& zones) {
-        if (zones == saved.Zones) return;
-        world.Logf("rainbird {}: zones are now {}; restart to show them in Home", saved.Serial,
-                   ZonesText(zones));
-        if (save("saving the zones: ", [&](Account& account) { account.Zones = zones; })) {
-            saved.Zones = zones;
-        }
-    }
-
-    std::string SavedPin() const {
+    };
+    const auto savedPin = [world, serial]() -> std::string {
         const auto all = Accounts.Load(world).value_or(std::vector<Account>());
-        const auto now = std::ranges::find(all, saved.Serial, &Account::Serial);
+        const auto now = std::ranges::find(all, serial, &Account::Serial);
         return now == all.end() ? "" : now->Access.Pin;
-    }
-
-    std::string Relocate(const std::string& address) const {
-        auto found = saved.MAC.empty() ? "" : IPForMAC(net::ARP(), saved.MAC, address);
+    };
+    const auto keepZones = [save, world, serial, known = account.Zones](const Info& info) mutable {
+        if (info.Zones == known) return;
+        world.Logf("rainbird {}: zones are now {}; restart to show them in Home", serial,
+                   ZonesText(info.Zones));
+        if (save("saving the zones: ", [&](Account& saved) { saved.Zones = info.Zones; })) {
+            known = info.Zones;
+        }
+    };
+    const auto relocate = [save, mac = account.MAC](const std::string& address) {
+        auto found = mac.empty() ? "" : IPForMAC(net::ARP(), mac, address);
         if (!found.empty() && found != address) {
-            save("saving its new address: ",
-                 [&](Account& account) { account.Access.Address = found; });
+            save("saving its new address: ", [&](Account& saved) { saved.Access.Address = found; });
         }
         return found;
-    }
+    };
 
-private:
-    bool save(std::string_view what, const std::function<void(Account&)>& change) const {
-        const auto done = UpdateAccount(world, saved.Serial, change);
-        if (!done) world.Logf("rainbird {}: {}{}", saved.Serial, what, done.error());
-        return done.has_value();
-    }
-
-    const driver::World world;
-    Account saved;
-};
-
-Controller& makeController(const driver::Env& env, const Account& account, driver::Devices& made) {
-    auto& keeper = made.Make<recordKeeper>(env, account);
-    auto& tunnel = made.Make<Tunnel>(
-        env, account.Access, [&](const Access& learned) { keeper.KeepAccess(learned); },
-        [&] { return keeper.SavedPin(); });
+    auto& tunnel = made.Make<Tunnel>(env, account.Access, keepAccess, savedPin);
     auto& controller = made.Make<Controller>(tunnel, env.Ctx.Time(),
                                              Info{.Model = {.ID = account.Model},
                                                   .Serial = account.ReportedSerial(),
                                                   .Zones = account.Zones});
-    controller.On = {
-        .Logf = env.Logf,
-        .InfoRead = [&](const Info& info) { keeper.KeepZones(info.Zones); },
-        .Relocate = [&](const std::string& address) { return keeper.Relocate(address); },
-    };
+    controller.On = {.Logf = env.Logf, .InfoRead = keepZones, .Relocate = relocate};
     return controller;
 }
 
