@@ -56,9 +56,9 @@ TokenKeeper fileKeeper(const World& world, const std::string& email,
 // to read or write it.
 class sharedStore {
 public:
-    // `turn` is held while the file is compared with `tokens`, and while they may differ. Leaves out
-    // `from.Shared`, which would be a reference cycle: it owns the shared clients, and they own this
-    // store.
+    // `turn` is held while the file is compared with `tokens`, and while they may differ. The store
+    // leaves out `from.Shared`, which would be a reference cycle: it owns the shared clients, and
+    // they own this store.
     sharedStore(const World& from, const Account& account, std::shared_ptr<Mutex> turn)
         : world{.File = from.File, .Logf = from.Logf},
           email(account.Email),
