@@ -30,6 +30,8 @@ constexpr const char* sumPath = "/api/v1/production";
 constexpr int movedPermanently = 301;
 constexpr size_t maxAnswerSize = 1 << 20;
 constexpr auto betweenLogins = 1h;
+constexpr Duration maxRenewalLead = std::chrono::days(7);
+constexpr int renewalPart = 4;  // of a token's life
 
 constexpr ErrorKind errRefused{"enphase: refused by Enlighten"};
 
@@ -48,9 +50,6 @@ Result<http::Response> post(const Context& context, http::Client& cloud, std::st
 Error refusal(int status, std::string text) {
     return status < 500 ? Error(std::move(text), errRefused) : Error(std::move(text));
 }
-
-constexpr Duration maxRenewalLead = std::chrono::days(7);
-constexpr int renewalPart = 4;  // of a token's life
 
 struct meter : Meter {
     std::string type;

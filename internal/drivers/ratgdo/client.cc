@@ -33,6 +33,7 @@ using namespace std::chrono_literals;
 
 constexpr auto requestTimeout = 8s;
 constexpr size_t maxAnswerSize = 4096;
+constexpr size_t maxEventSize = 1 << 20;
 constexpr auto probeTimeout = 8s;
 constexpr auto untilFirstEvent = 3s;
 constexpr auto afterLastEvent = 1500ms;
@@ -60,8 +61,6 @@ void learn(BoardInfo& info, const EntityState& report) {
         info.Firmware = OneLine(report.State);
     }
 }
-
-constexpr size_t maxEventSize = 1 << 20;
 
 constexpr struct {
     std::string_view domain;

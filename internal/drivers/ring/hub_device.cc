@@ -382,8 +382,8 @@ Result<void> HubDevice::write(const Binding& to, const hap::Value& value) {
     return {};
 }
 
-// If the socket ends before the hub has answered, the command goes over the next one, unless the hub
-// has carried it out or Home has written something newer.
+// If the socket ends before the hub has answered, the command goes over the next one, unless the
+// hub has carried it out or Home has written something newer.
 Result<void> HubDevice::carryOut(const Binding& to, const hap::Value& value, uint64_t written) {
     const Scope patience(life, commandTimeout, Error("no answer from the hub"));
     for (;;) {

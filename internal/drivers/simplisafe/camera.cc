@@ -26,6 +26,8 @@ constexpr Duration shutterOpenAfterMotion = 5s;
 constexpr Duration snapshotLife = 60s;
 constexpr Duration batterySnapshotLife = 10min;
 constexpr Duration dialTimeout = 20s;
+constexpr uint8_t videoPayloadType = 96;
+constexpr uint32_t ticksPerMillisecond = rtp::VideoClockRate / 1000;
 
 bool isOffline(const CameraInfo& info) { return !info.Status.empty() && info.Status != "online"; }
 
@@ -36,9 +38,6 @@ bool shutterClosed(const CameraInfo& info, std::string_view alarm) {
     if (alarm == "AWAY" || alarm == "AWAY_COUNT") setting = info.Settings.ShutterAway;
     return info.Features.PrivacyShutter && !setting.empty() && setting != "open";
 }
-
-constexpr uint8_t videoPayloadType = 96;
-constexpr uint32_t ticksPerMillisecond = rtp::VideoClockRate / 1000;
 
 bool beginsWithSPS(const std::vector<ByteView>& units) {
     return !units[0].empty() && rtp::h264::TypeOf(units[0][0]) == rtp::h264::SPS;

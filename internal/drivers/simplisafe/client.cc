@@ -14,6 +14,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t maxReplySize = 4 << 20;
+constexpr size_t verifierOctets = 40;
+constexpr size_t minVerifierSize = 43;  // RFC 7636, 4.1
+constexpr size_t minBareCodeSize = 16;
 constexpr Duration renewalLead = 60s;                     // before the token expires
 constexpr std::chrono::seconds maxTokenLife = 24h * 365;  // so that no sum overflows
 
@@ -50,10 +53,6 @@ Result<void> checkStatus(std::string_view operation, const http::Response& respo
 }
 
 http::Header bearer(const std::string& access) { return {"Authorization", "Bearer " + access}; }
-
-constexpr size_t verifierOctets = 40;
-constexpr size_t minVerifierSize = 43;  // RFC 7636, 4.1
-constexpr size_t minBareCodeSize = 16;
 
 // Only letters and digits, like the app's.
 std::string newVerifier() {

@@ -13,6 +13,11 @@
 namespace tarnwel::ring {
 namespace {
 
+// Of exported push credentials.
+constexpr size_t privateKeySize = 32;
+constexpr size_t publicKeySize = 65;
+constexpr size_t authSecretSize = 16;
+
 // A number, or a text that holds one.
 std::optional<double> numberIn(const json::Value& value) {
     const auto number = ParseReal(value.Text());
@@ -30,10 +35,6 @@ bool isFalsy(const json::Value& value) {
     return value.IsNull() || value == json::Value(false) || value.Real() == 0.0 ||
            value == json::Value("");
 }
-
-constexpr size_t privateKeySize = 32;
-constexpr size_t publicKeySize = 65;
-constexpr size_t authSecretSize = 16;
 
 json::Value parseOrNull(std::string_view text) { return json::Parse(text).value_or(json::Value()); }
 
