@@ -1,7 +1,6 @@
 #include "internal/snapshot/restore.h"
 
 #include "base/text.h"
-#include "internal/snapshot/check.h"
 #include "internal/snapshot/numbers.h"
 #include "internal/snapshot/state_folder.h"
 

@@ -1,10 +1,11 @@
 #include "internal/snapshot/snapshot.h"
 
-#include "internal/snapshot/check.h"
+#include <algorithm>
+
+#include "base/text.h"
 #include "internal/snapshot/state_folder.h"
 
 namespace tarnwel::snapshot {
-
 namespace {
 
 constexpr size_t maxUploaded = size_t{30} << 20;
@@ -27,6 +28,73 @@ Result<const json::Value*> helperPart(const json::Value& document, const envelop
     if (helper.IsNull()) return Error("that Pendrake snapshot has no Pendrake Helper in it");
     if (outer.Version != 1) return Error("unsupported app snapshot version");
     return &helper;
+}
+
+// Device names on other systems, even with an extension.
+bool isDevice(std::string_view component) {
+    constexpr std::string_view devices[] = {"aux",    "con",    "nul",    "prn",
+                                            "clock$", "conin$", "conout$"};
+    const auto name = LowerCase(component.substr(0, component.find('.')));
+    if (name.starts_with("com") || name.starts_with("lpt")) {
+        return std::string_view("123456789¹²³").find(name.substr(3)) != std::string_view::npos;
+    }
+    return std::ranges::count(devices, name) > 0;
+}
+
+bool isValidName(std::string_view component) {
+    const auto isControl = [](char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7F; };
+    return !component.empty() && component.size() <= 255 && component.front() != '.' &&
+           component.back() != '.' && component.back() != ' ' &&
+           std::ranges::none_of(component, isControl);
+}
+
+// Whether all names are valid on every system. A child bridge's folder has the name that a person
+// chose: "Aux" must not lose its pairing.
+bool arePortable(const std::vector<std::string_view>& parts) {
+    for (size_t i = 0; i < parts.size(); i++) {
+        const bool isChild = i == 2 && parts[0] == "bridge" && parts[1] == "bridges";
+        if (!isValidName(parts[i]) || (!isChild && isDevice(parts[i]))) return false;
+    }
+    return true;
+}
+
+// At most three levels deep, except for the state of cameras and child bridges.
+bool isAtKnownDepth(const std::vector<std::string_view>& parts) {
+    if (parts.size() <= 3) return true;
+    return parts.size() == 4 && parts[0] == "bridge" &&
+           (parts[1] == "accessories" || parts[1] == "bridges") &&
+           (parts[3] == "hap.json" || parts[3] == "bridge.json" || parts[3] == "choices.json");
+}
+
+// Fails if the path can't exist beside the others on every file system. `spellings` has the paths
+// that were checked before and their folders, by lower-case path.
+Result<void> checkPath(const Snapshot& snapshot, const std::string& path,
+                       std::map<std::string, std::string>& spellings) {
+    for (size_t end = 0; end != path.npos;) {
+        end = path.find('/', end + 1);
+        const auto prefix = path.substr(0, end);
+        const auto [seen, isNew] = spellings.emplace(LowerCaseUtf8(prefix), prefix);
+        if (!isNew && seen->second != prefix) return Error("the snapshot has case-aliased paths");
+        if (end != path.npos && snapshot.Files.contains(prefix)) {
+            return Error("the snapshot has conflicting file and directory paths");
+        }
+    }
+    return {};
+}
+
+Result<void> checkFiles(const Snapshot& snapshot) {
+    std::map<std::string, std::string> spellings;
+    size_t octets = 0;
+    for (const auto& [path, content] : snapshot.Files) {
+        if (!Kept(path)) return Error("the snapshot names a file it can't hold: " + Quote(path));
+        TRY(checkPath(snapshot, path, spellings));
+        octets += content.size();
+        if (octets > maxOctets) {
+            return Errorf("the snapshot's files are over {} MiB", maxOctets >> 20);
+        }
+        if (!json::Parse(AsText(content))) return Error("the snapshot's " + path + " is damaged");
+    }
+    return {};
 }
 
 }  // namespace
@@ -74,6 +142,29 @@ size_t Snapshot::Fabrics() const {
     if (state == Files.end()) return 0;
     const auto content = json::Parse(AsText(state->second));
     return content ? (*content)["Fabrics"].Items().size() : 0;
+}
+
+bool Kept(std::string_view path) {
+    if (path.size() > 767 || !IsUtf8(path) || !path.ends_with(".json")) return false;
+    if (path.find_first_of("\\:<>\"|?*") != path.npos) return false;
+    if (SameIgnoringCase(path, "ui.json")) return false;  // belongs to this installation
+    const auto parts = Split(path, '/');
+    const auto top = LowerCase(parts[0]);
+    return isAtKnownDepth(parts) && arePortable(parts) && top != "restore" &&
+           top != "before-restore";
+}
+
+Result<void> check(const Snapshot& snapshot) {
+    if (snapshot.Format != helperFormat) return Error("that isn't a Pendrake Helper snapshot");
+    if (snapshot.Version < 1) return Error("invalid helper snapshot version");
+    if (snapshot.Version > 1) {
+        return Error("that snapshot is from a newer helper; update this one first");
+    }
+    if (snapshot.Files.size() > maxFiles) return Error("the snapshot has too many files");
+    if (!snapshot.Files.contains("setup.json")) {
+        return Error("the snapshot has no setup.json, so it isn't a whole helper");
+    }
+    return checkFiles(snapshot);
 }
 
 }  // namespace tarnwel::snapshot

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "base/base64.h"
-#include "internal/snapshot/check.h"
+#include "internal/snapshot/state_folder.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "internal/snapshot/check.h"
 
 namespace tarnwel::snapshot {
 
@@ -60,7 +59,7 @@ public:
 private:
     Result<void> visit(const std::string& path, const files::Entry& entry) {
         if (reading == Reading::Live && isIgnored(path, entry.Name)) return {};
-        if (reading == Reading::Staged && isMarker(path)) {
+        if (reading == Reading::Staged && std::ranges::count(markers, path) > 0) {
             TRY(regular(folder, beneath(root, path)));
             return {};
         }
@@ -91,10 +90,6 @@ private:
         const auto top = LowerCase(path.substr(0, path.find('/')));
         return name.starts_with('.') || top == "restore" || top == "before-restore" ||
                SameIgnoringCase(path, "ui.json");
-    }
-
-    static bool isMarker(std::string_view path) {
-        return std::find(std::begin(markers), std::end(markers), path) != std::end(markers);
     }
 
     const files::Folder& folder;

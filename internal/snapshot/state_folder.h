@@ -9,8 +9,15 @@
 #include "internal/snapshot/snapshot.h"
 #include "platform/files/folder.h"
 
-// The state directory for snapshots: no path can leave it, and links are refused.
+// For this package only: the state directory, where no path can leave it and links are refused.
 namespace tarnwel::snapshot {
+
+inline constexpr std::string_view helperFormat = "tarnwel-helper-snapshot";
+inline constexpr size_t maxFiles = 1024;
+inline constexpr size_t maxOctets = size_t{16} << 20;  // for all files together
+
+// Every snapshot is checked with this before any use, wherever it comes from.
+Result<void> check(const Snapshot& snapshot);
 
 // Locked while a snapshot is taken, staged, cancelled or restored.
 extern Mutex oneAtATime;
