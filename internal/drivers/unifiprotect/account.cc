@@ -29,15 +29,6 @@ Result<std::string> checkAddress(std::string_view typed) {
     return net::JoinHostPort(host, parts->Port);
 }
 
-Result<std::string> savedPin(const driver::World& world, const std::string& address) {
-    TRY(const auto saved, Accounts.Load(world));
-    std::string pin;
-    for (const auto& account : saved) {
-        if (SameIgnoringCase(account.Address, address)) pin = account.Pin;
-    }
-    return pin;
-}
-
 Error explain(const Error& error, const std::string& address) {
     if (Is(error, ErrRefused)) {
         return Error(
@@ -102,7 +93,8 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
     account.Password = typed.Password;
     if (account.Username.empty() || account.Password.empty()) return Error(std::string(incomplete));
     TRY(account.Address, checkAddress(typed.Address));
-    TRY(account.Pin, savedPin(world, account.Address));
+    TRY(const auto before, SavedAccess(world, account.Address));
+    account.Pin = before.Pin;
 
     Client client(world, account);
     const auto bootstrap = client.Bootstrap(context);
@@ -124,9 +116,10 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
     return account;
 }
 
-Access SavedAccess(const driver::World& world, const std::string& address) {
+Result<Access> SavedAccess(const driver::World& world, const std::string& address) {
+    TRY(const auto saved, Accounts.Load(world));
     Access access;
-    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
+    for (const auto& account : saved) {
         if (SameIgnoringCase(account.Address, address)) access = account;
     }
     return access;

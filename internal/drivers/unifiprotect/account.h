@@ -43,7 +43,7 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
                      const std::function<void(const std::string&)>& found = {});
 
 // The saved access to the console at this address, or an empty one.
-Access SavedAccess(const driver::World& world, const std::string& address);
+Result<Access> SavedAccess(const driver::World& world, const std::string& address);
 
 // Adds a console that was just read at the end of the saved ones. It replaces all that have its
 // address or one of its cameras, and takes over their other cameras.
