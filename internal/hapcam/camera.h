@@ -21,8 +21,8 @@
 // services.
 namespace tarnwel::hapcam {
 
-class Recorder;      // recorder.h
-class homeSwitches;  // core.h
+class Recorder;     // recorder.h
+struct cameraCore;  // core.h
 
 inline constexpr ErrorKind ErrCameraOff{"hapcam: Home has the camera off"};
 inline constexpr ErrorKind ErrEmptyPicture{"hapcam: the camera sent an empty picture"};
@@ -54,7 +54,7 @@ struct Secure {
 class Camera {
 public:
     struct inside;  // see camera.cc
-    explicit Camera(std::unique_ptr<inside> given);
+    Camera(std::unique_ptr<inside> given, const Place& place);
     ~Camera();
 
     const std::string& Name() const;  // for log lines
@@ -87,10 +87,7 @@ public:
 
     // For the recorder.
 
-    Clock& clock() const;
-    Source& source() const;
-    const Logf& logf() const;  // never empty
-    homeSwitches& home() const;
+    cameraCore& core() const;
     void awaitRenewal(const Context& context) const;
     const crypto::Uuid& sensor() const;  // only for a secure-video camera
 

@@ -204,7 +204,7 @@ TEST_F(Pictures, AFetchEndsAfter15SecondsOrWithTheCamera) {
 TEST_F(Pictures, NoneWhileHomeHasTheCameraOff) {
     offer("one");
     EXPECT_EQ(snapshot(), "one");
-    ASSERT_TRUE(camera->home().add()->OnWrite(hap::Value(0)));
+    ASSERT_TRUE(camera->core().home.add()->OnWrite(hap::Value(0)));
     EXPECT_EQ(snapshot(), ErrCameraOff.Text);
 
     Make(Secure{});

@@ -60,6 +60,8 @@ inline constexpr char helperStopped[] = "the helper stopped";
 inline constexpr char helperFailed[] = "the helper failed";  // no thread, no memory
 }  // namespace ending
 
+using stopFunction = std::function<void(const std::string& reason)>;  // ends a view
+
 uint32_t randSSRC();  // never 0; also used as a stream's first timestamp
 
 // The octets that a controller wrote. Fails with the status InvalidValue.

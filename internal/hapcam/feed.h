@@ -8,6 +8,7 @@
 
 #include "base/log.h"
 #include "base/wait.h"
+#include "homekit/hds/recording.h"
 #include "internal/hapcam/source.h"
 #include "media/fmp4/muxer.h"
 #include "media/fmp4/reorder.h"
@@ -17,8 +18,6 @@ namespace tarnwel::hapcam {
 inline constexpr std::chrono::milliseconds prebufferLength{4000};  // Home gets this value
 
 using feedItem = std::variant<fmp4::SharedUnit, fmp4::SharedSound>;
-
-size_t memoryOf(const fmp4::AccessUnit& unit);  // in octets, roughly
 
 // One stream from the camera for all recordings. It keeps everything since the last key frame, so
 // that a recording can begin before the hub asks for it. The buffer and the subscribers share the
@@ -76,5 +75,16 @@ private:
     size_t picturesMemory GUARDED_BY(mutex) = 0;
     std::vector<fmp4::SharedSound> sound GUARDED_BY(mutex);
 };
+
+struct clipOptions {
+    uint32_t fragmentMS;  // selected by Home; limited to 1 to 10 s
+    bool withAudio;
+};
+
+// Sends a subscriber's pictures and sound as fragmented MP4: the initialisation segment, then
+// fragments that each begin with a key frame. When the feed ends, or after 300 s, the rest is sent
+// as the last fragment. If the context ends, nothing more is sent, which is no error.
+Result<void> sendClip(const Context& context, feed& from, Queue<feedItem>& items,
+                      const clipOptions& options, const hds::SendFragment& send);
 
 }  // namespace tarnwel::hapcam

@@ -1,8 +1,8 @@
 #include <cstdlib>
 
 #include "internal/hapcam/opus_packer.h"
+#include "internal/hapcam/relay.h"
 #include "internal/hapcam/remote_media.h"
-#include "internal/hapcam/stream_stats.h"
 
 // The parts of a camera's payloads that views parse.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {

@@ -331,7 +331,7 @@ TEST_F(LiveView, EveryEndFreesTheCamera) {
     viewer phone(1);
     Scope pairing(Context::Root(clock));
     writer.Pairing = pairing;
-    const auto homeSwitch = camera->home().add();
+    const auto homeSwitch = camera->core().home.add();
     const struct {
         const char* reason;
         std::function<void()> cause;
@@ -429,7 +429,7 @@ TEST_F(LiveView, Refusals) {
     EXPECT_EQ(Write(camera->Stream, "118", "AQU="), "-70410");
 
     EXPECT_EQ(setUp(phone), 0);
-    ASSERT_TRUE(camera->home().add()->OnWrite(false));
+    ASSERT_TRUE(camera->core().home.add()->OnWrite(false));
     EXPECT_EQ(start(phone), "-70410");
     EXPECT_EQ(setUp(phone), 2);
     EXPECT_EQ(driver.Starts, 0);

@@ -4,9 +4,18 @@
 #include <vector>
 
 #include "base/threads.h"
-#include "internal/hapcam/live_view.h"
+#include "internal/hapcam/channel.h"
+#include "internal/hapcam/core.h"
+#include "media/rtp/packetizer.h"
 
 namespace tarnwel::hapcam {
+
+class liveView;  // one that Home has started
+
+struct channels {
+    std::unique_ptr<channel> video;
+    std::unique_ptr<channel> audio;
+};
 
 // The SRTP sessions of one camera. One runs at a time; any number may wait for their start, for up
 // to 30 s. A waiting session has only its sockets and keys.

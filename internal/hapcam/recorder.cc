@@ -3,8 +3,8 @@
 #include "base/text.h"
 #include "homekit/camera/secure_video.h"
 #include "homekit/hap/makers.h"
-#include "internal/hapcam/clip.h"
 #include "internal/hapcam/core.h"
+#include "internal/hapcam/feed.h"
 
 namespace tarnwel::hapcam {
 namespace {
@@ -38,13 +38,14 @@ bool isOn(const hap::CharacteristicPtr& homeSwitch) { return homeSwitch->Value()
 
 Recorder::Recorder(Camera& camera, const Place& place, const hap::ServicePtr& motion)
     : cam(camera),
-      life(Context::Root(camera.clock())),
-      lingerTimer(camera.clock(), [this] { closeIdleFeed(); }),
+      core(camera.core()),
+      life(Context::Root(core.clock)),
+      lingerTimer(core.clock, [this] { closeIdleFeed(); }),
       transfers(transferOptions()),
-      server(camera.clock(),
+      server(core.clock,
              {.Handle = [this](const hds::ConnPtr& conn,
                                const hds::Message& message) { transfers.Handle(conn, message); },
-              .Logf = camera.logf()}) {
+              .Logf = core.logf}) {
     buildServices();
     place(Management, "recording");
     place(Operating, "operating");
@@ -54,7 +55,7 @@ Recorder::Recorder(Camera& camera, const Place& place, const hap::ServicePtr& mo
         Management->Linked.push_back(motion);
     }
     if (cam.Secure()) wireSecure(motion);
-    cam.home().listen([this](bool on) { cameraTurned(on); });
+    core.home.listen([this](bool on) { cameraTurned(on); });
 }
 
 Recorder::~Recorder() { Close(); }
@@ -62,10 +63,10 @@ Recorder::~Recorder() { Close(); }
 hds::RecordingOptions Recorder::transferOptions() {
     hds::RecordingOptions options{.Allowed = [this] { return allowed(); },
                                   .Record = std::bind_front(&Recorder::record, this),
-                                  .Logf = cam.logf()};
+                                  .Logf = core.logf};
     if (cam.Secure()) {
         options.Snapshot = std::bind_front(&Camera::Snapshot, &cam);
-        options.SnapshotAllowed = [this] { return cam.home().on(); };
+        options.SnapshotAllowed = [this] { return core.home.on(); };
     }
     return options;
 }
@@ -87,7 +88,7 @@ void Recorder::buildServices() {
 
     Operating = hap::NewService(
         hap::service::CameraOperatingMode,
-        {hap::EventSnapshotsActive(), cam.home().add(), hap::PeriodicSnapshotsActive()});
+        {hap::EventSnapshotsActive(), core.home.add(), hap::PeriodicSnapshotsActive()});
     DataStream = server.Service();
 }
 
@@ -135,7 +136,7 @@ void Recorder::forbidRecording() {
 }
 
 void Recorder::log(const std::string& line) const {
-    cam.logf()(Format("camera {}: {}", cam.Name(), line));
+    core.logf(Format("camera {}: {}", core.name, line));
 }
 
 // The reason why Home wants no recording now, or null.
@@ -145,7 +146,7 @@ const char* Recorder::refusal() const {
                "Stream & Allow Recording)";
     }
     if (!isOn(active)) return "Home has recording off";
-    if (!cam.home().on()) return "Home has the camera off";
+    if (!core.home.on()) return "Home has the camera off";
     return nullptr;
 }
 
@@ -177,13 +178,13 @@ void Recorder::Motion(bool on) {
 // Creates and returns a new feed, which the caller must start. Null if one is running.
 std::shared_ptr<feed> Recorder::renewFeed() {
     if (current && !current->ended()) return nullptr;
-    return current = std::make_shared<feed>(life, cam.Name(), cam.logf());
+    return current = std::make_shared<feed>(life, core.name, core.logf);
 }
 
 void Recorder::start(const std::shared_ptr<feed>& woken) {
     const auto run = [this, woken] {
         cam.awaitRenewal(life);
-        RunCaught(cam.logf(), "camera recording", [&] { woken->run(cam.source()); });
+        RunCaught(core.logf, "camera recording", [&] { woken->run(core.source); });
         woken->end();
         cam.Refresh();
     };

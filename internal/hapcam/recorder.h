@@ -58,6 +58,7 @@ private:
     void closeIdleFeed();
 
     Camera& cam;
+    cameraCore& core;
     hap::CharacteristicPtr active, audioOn;         // Home's switches
     hap::CharacteristicPtr sensorOn, contributing;  // from the motion sensor; may be null
     Scope life;                                     // for the feeds

@@ -379,7 +379,7 @@ TEST(Recorder, EitherSwitchOfASecureCameraEndsARecording) {
         rig.Write(service, "21B", 0);
         EXPECT_FALSE(rig.recorder->allowed());
         EXPECT_TRUE(kit::Eventually([&] { return rig.actor.Ended(); }));
-        EXPECT_FALSE(rig.camera->home().on());
+        EXPECT_FALSE(rig.camera->core().home.on());
         EXPECT_EQ(kit::ValueText(rig.motion->Char("75")->Value()), "false");
         rig.Write(service, "21B", 1);
         EXPECT_EQ(kit::ValueText(rig.motion->Char("75")->Value()), "true");

@@ -4,7 +4,6 @@
 
 #include "internal/hapcam/channel.h"
 #include "internal/hapcam/opus_packer.h"
-#include "internal/hapcam/stream_stats.h"
 #include "media/rtp/packetizer.h"
 #include "media/rtp/serial.h"
 
@@ -14,6 +13,36 @@
 namespace tarnwel::hapcam {
 
 inline constexpr uint32_t opusClockRate = 48'000;
+
+struct videoStats {
+    // From the first valid parameter set.
+    struct format {
+        const char* codec;
+        int width;
+        int height;
+        uint8_t profile;
+        uint8_t level;
+    };
+
+    void count(const rtp::Packet& packet, uint32_t mtu);  // an MTU of 0 is no limit
+    void lookAtH264(ByteView payload);                    // takes an RTP packet's payload
+    void lookAtH265(ByteView accessUnit);
+
+    MonoTime first;  // when the first packet was relayed
+    int64_t packets = 0;
+    int64_t octets = 0;
+    int64_t frames = 0;
+    int64_t missing = 0;  // sequence numbers that the source skipped
+    int64_t late = 0;
+    int64_t oversize = 0;
+    std::optional<format> picture;
+    int64_t h265KeyFrames = 0;
+};
+
+struct audioStats {
+    int64_t in = 0;  // packets
+    int64_t out = 0;
+};
 
 // Keeps the source's gaps and order, so that the controller sees what was lost.
 class videoRelay {
@@ -81,5 +110,10 @@ private:
     uint32_t lastTimestamp GUARDED_BY(mutex) = 0;
     audioStats counted GUARDED_BY(mutex);
 };
+
+// "Home asked for 1280x720 at 30 fps, …; the camera sent …", for the log at the end of a view. The
+// selection must have video.
+std::string statsText(const camera::Selected& selected, const videoStats& video,
+                      const audioStats& audio, int32_t lostByHome, MonoTime now);
 
 }  // namespace tarnwel::hapcam

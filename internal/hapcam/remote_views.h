@@ -1,11 +1,16 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "base/threads.h"
-#include "internal/hapcam/remote_view.h"
+#include "homekit/camera/webrtc.h"
+#include "internal/hapcam/core.h"
+#include "internal/hapcam/remote_media.h"
 
 namespace tarnwel::hapcam {
+
+class remoteView;
 
 // The remote views of a secure-video camera, up to six, and the service for their signalling.
 //
@@ -36,7 +41,7 @@ private:
     bool reservePlace(const std::string& controller);
     Result<camera::Offer> open(const hap::Session& viewer);  // uses a reserved place
     std::shared_ptr<remoteView> find(const camera::SessionID& id) const;
-    remoteView::Stop stopper(const camera::SessionID& id);
+    stopFunction stopper(const camera::SessionID& id);
     void stop(const camera::SessionID& id, const std::string& reason);
 
     cameraCore& core;
