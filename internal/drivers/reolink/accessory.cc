@@ -25,34 +25,6 @@ hap::Info information(const Account& camera) {
             .Firmware = "1.0.0"};
 }
 
-cards::Control controlOf(protocol::SettingKind kind) {
-    switch (kind) {
-        case protocol::SettingKind::Choice: return cards::Control::Choice;
-        case protocol::SettingKind::Number: return cards::Control::Number;
-        case protocol::SettingKind::Check: return cards::Control::Check;
-        case protocol::SettingKind::Action: break;
-    }
-    return cards::Control::Action;
-}
-
-std::vector<cards::CameraSetting> forPage(const std::vector<protocol::Setting>& settings) {
-    std::vector<cards::CameraSetting> shown;
-    for (const auto& setting : settings) {
-        shown.push_back({.Key = setting.Key,
-                         .Group = setting.Group,
-                         .Label = setting.Label,
-                         .Help = setting.Help,
-                         .Kind = controlOf(setting.Kind),
-                         .Min = setting.Min,
-                         .Max = setting.Max,
-                         .Value = setting.Value});
-        for (const auto& choice : setting.Choices) {
-            shown.back().Choices.push_back({.Value = choice.Value, .Label = choice.Label});
-        }
-    }
-    return shown;
-}
-
 using settingsRequest = std::function<protocol::Changed(const Context&, protocol::Conn&)>;
 
 cards::CameraAnswer askSettings(const Context& context, Sessions& sessions, Battery& battery,
@@ -63,7 +35,7 @@ cards::CameraAnswer askSettings(const Context& context, Sessions& sessions, Batt
             auto changed = request(call, conn);
             answer.Problems = std::move(changed.Problems);
             if (!changed.Settings) return changed.Settings.error();
-            answer.Settings = forPage(*changed.Settings);
+            answer.Settings = *std::move(changed.Settings);
             battery.ReadIfNever(call, conn);
             return {};
         });

@@ -22,26 +22,15 @@ struct Routes {
 
 Result<void> RunCommand(const driver::Call& call, const Routes& routes = {});
 
-// Internal. The verb is the first of the call's words.
+// Internal.
 
-Result<void> runProbe(const driver::Call& call, const Routes& routes);
-Result<void> runDump(const driver::Call& call, const Routes& routes);
-Result<void> runBluetooth(const driver::Call& call, const Routes& routes);
-
-// Returns the words after the options, or fails with ErrHelp.
-Result<std::vector<std::string>> parseOptions(const driver::Call& call, std::vector<Option> table);
-// The same for a verb without such words.
+// Parses the options of a verb that takes no other words. Fails with ErrHelp if they ask for help.
 Result<void> parseOnlyOptions(const driver::Call& call, std::vector<Option> table);
 
-// The options that select a saved camera.
-struct cameraChoice {
-    explicit cameraChoice(const driver::Call& call) : dir(call.DefaultDir) {}
-
-    std::vector<Option> options();
-    Result<Account> load(const driver::Call& call) const;
-
-    std::string dir;
-    std::string name;
-};
+Result<void> runProbe(const driver::Call& call, const Routes& routes);
+// Runs a live view for 10 s like Home's, with the sharper picture (see source.cc). Writes its H.264
+// to the file, and says all failures and a summary.
+Result<void> probeSharper(const Context& context, const Dialer& dial, const std::string& file,
+                          const Logf& say);
 
 }  // namespace tarnwel::reolink

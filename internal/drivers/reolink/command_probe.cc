@@ -10,8 +10,11 @@
 #include "internal/drivers/reolink/command.h"
 #include "internal/drivers/reolink/protocol/live.h"
 #include "internal/drivers/reolink/setup/diagnose.h"
-#include "internal/drivers/reolink/sharper.h"
+#include "internal/drivers/reolink/source.h"
 #include "internal/drivers/reolink/udp/transport.h"
+#include "media/fmp4/access_unit.h"
+#include "media/transcode/video.h"
+#include "platform/files/files.h"
 
 namespace tarnwel::reolink {
 namespace {
@@ -22,6 +25,8 @@ using setup::State;
 
 constexpr Duration watchTime = 5s;        // for each stream
 constexpr Duration alarmsHeadStart = 3s;  // shows whether starting the video ends the alarms
+constexpr Duration sharperStartTimeout = 40s;
+constexpr std::chrono::seconds sharperTime = 10s;
 
 // The parsed options.
 struct request {
@@ -64,24 +69,6 @@ std::vector<Option> optionsOf(request& to) {
          "where it calls now (needs the camera's password)"},
     };
 }
-
-// Locks the output, because alarms, traces and the transcoder print from their own threads.
-class sharedOutput final : public Console {
-public:
-    explicit sharedOutput(Console& console) : console(console) {}
-
-    void Print(std::string_view text) override {
-        const MutexLock lock(mutex);
-        console.Print(text);
-    }
-    bool IsTerminal() const override { return console.IsTerminal(); }
-
-private:
-    Result<std::string> ask(const Context&, std::string_view, Echo) override { return ErrEnd; }
-
-    Mutex mutex;
-    Console& console;
-};
 
 std::string_view stateText(State state) {
     switch (state) {
@@ -126,16 +113,48 @@ std::string alarmText(Duration since, const protocol::Event& event) {
                   event.Doorbell, event.Awake, event.Asleep);
 }
 
+// The stream's thread fills it. Read it only after that thread has ended.
+class capture {
+public:
+    explicit capture(Logger::Sink write) : write(std::move(write)) {}
+
+    void Add(const rtp::Packet& packet) {
+        if (packets++ == 0) firstTime = packet.Timestamp;
+        lastTime = packet.Timestamp;
+        octets += packet.Payload.size();
+        if (packet.Marker) pictures++;
+        const auto picture = depacketizer.Push(packet);
+        if (!picture) return;
+        for (const auto& unit : picture->NALs) {
+            write({"\0\0\0\1", 4});
+            write(AsText(unit));
+        }
+    }
+
+    std::string Summary() const {
+        return Format("{} pictures, {} packets, {} kbit/s, {:.1f}s of video in {}s", pictures,
+                      packets, octets * 8 / static_cast<uint64_t>(sharperTime.count()) / 1000,
+                      static_cast<double>(lastTime - firstTime) / rtp::VideoClockRate,
+                      sharperTime.count());
+    }
+
+private:
+    const Logger::Sink write;
+    fmp4::Depacketizer depacketizer;
+    uint64_t packets = 0, pictures = 0, octets = 0;
+    uint32_t firstTime = 0, lastTime = 0;
+};
+
 class probe {
 public:
     probe(const Call& call, const Routes& routes, const request& asked, setup::Target target,
           std::string password)
-        : context(call.Ctx),
+        : call(call),
+          context(call.Ctx),
           routes(routes),
           asked(asked),
           target(std::move(target)),
-          password(std::move(password)),
-          output(call.Console) {}
+          password(std::move(password)) {}
 
     Result<void> run() {
         TRY(const auto state, identify());
@@ -156,7 +175,11 @@ public:
     }
 
 private:
-    void say(const std::string& line) { output.Print(line + '\n'); }
+    // Alarms, traces and ffmpeg's failures come from their own threads.
+    void say(const std::string& line) {
+        const MutexLock lock(printing);
+        call.Say(line);
+    }
 
     Result<State> identify() {
         const Scope limited(context, asked.timeout);
@@ -220,15 +243,17 @@ private:
         if (asked.sharper.empty()) return {};
         const Account camera{
             .UID = target.UID, .Address = target.Addr.Text(), .Password = password};
-        return ProbeSharper(context, routes.To(camera), asked.sharper, output);
+        return probeSharper(context, routes.To(camera), asked.sharper,
+                            [this](const std::string& line) { say(line); });
     }
 
+    const Call& call;
     const Context context;
     const Routes& routes;
     const request& asked;
     const setup::Target target;
     std::string password;
-    sharedOutput output;
+    Mutex printing;
 };
 
 Result<std::string> askForUID(const Call& call) {
@@ -240,6 +265,30 @@ Result<std::string> askForUID(const Call& call) {
 }
 
 }  // namespace
+
+Result<void> probeSharper(const Context& context, const Dialer& dial, const std::string& file,
+                          const Logf& say) {
+    if (!transcode::Available()) return Error("-sharper needs ffmpeg");
+    // Readable for all (minus the umask), so that a user who ran it with sudo can open the file.
+    constexpr int forAll = 0666;
+    TRY(const auto output, files::OpenLog(file, 0, forAll));
+    capture captured(ToDescriptor(output.Number()));
+
+    const Logf logf = [&](const std::string& line) { say("reolink probe: " + line); };
+    Sessions sessions(context, dial);
+    Battery battery(logf);
+    Source source(context, {}, sessions, battery, logf);
+    const hapcam::Sink sink{.Video = [&](const rtp::Packet& packet) { captured.Add(packet); },
+                            .Width = 1920,
+                            .Height = 1080,
+                            .Kbps = 2000};
+    TRY(const auto stream, source.Live(Scope(context, sharperStartTimeout), sink));
+    std::ignore = Sleep(stream->Done(), sharperTime);
+    stream->Close();
+
+    say("sharper: {}; written to {}", captured.Summary(), file);
+    return {};
+}
 
 Result<void> runProbe(const Call& call, const Routes& routes) {
     request asked;

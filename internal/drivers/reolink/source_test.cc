@@ -3,10 +3,9 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "internal/drivers/reolink/sharper.h"
+#include "internal/drivers/reolink/command.h"
 #include "internal/drivers/reolink/simulated_camera_test.h"
 #include "tests/kit/clock.h"
-#include "tests/kit/console.h"
 #include "tests/kit/eventually.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"
@@ -256,8 +255,9 @@ TEST_F(LiveView, ClosingWhileFFmpegStartsLogsNoFailureAndStopsTheSink) {
 }
 
 TEST_F(LiveView, TheProbeWritesWhatFFmpegMade) {
-    kit::FakeConsole console("");
-    const auto probe = [&] { return ProbeSharper(Life, Camera.Dial(), Programs / "out", console); };
+    const auto probe = [&] {
+        return probeSharper(Life, Camera.Dial(), Programs / "out", Got.Print());
+    };
     EXPECT_EQ(kit::Show(probe()), "-sharper needs ffmpeg");
 
     InstallFFmpeg(Format("exec /usr/bin/head -c {}", 3 * frame.size()));
@@ -268,10 +268,11 @@ TEST_F(LiveView, TheProbeWritesWhatFFmpegMade) {
         for (uint32_t i = 1; i <= 3; i++) Camera.SendFrame(H265, i == 1, i * 500'000, frame);
     }
     EXPECT_EQ(Hex(AsBytes(Programs.Read("out"))), "000000016588840000000165888400000001658884");
-    EXPECT_TRUE(console.Output.ends_with(
-        "sharper: 3 pictures, 3 packets, 0 kbit/s, 1.0s of video in 10s; written to " +
-        Programs / "out" + "\n"))
-        << console.Output;
+    EXPECT_TRUE(
+        Got.Text().ends_with("sharper: 3 pictures, 3 packets, 0 kbit/s, 1.0s of video in 10s; "
+                             "written to " +
+                             Programs / "out" + "\n"))
+        << Got.Text();
 }
 
 }  // namespace

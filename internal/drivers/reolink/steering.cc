@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "internal/drivers/reolink/protocol/snapshot.h"
+#include "internal/drivers/reolink/protocol/live.h"
 
 namespace tarnwel::reolink {
 namespace {

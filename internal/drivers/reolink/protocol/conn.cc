@@ -87,6 +87,7 @@ Result<Reply> Conn::ChannelCommand(const Context& context, uint32_t command,
 }
 
 Result<Reply> Conn::Read(const Context& context, Channel channel, uint32_t command) {
+    if (command == command::Abilities) return Abilities(context);
     return channel == Channel::Host ? HostCommand(context, command)
                                     : ChannelCommand(context, command);
 }

@@ -60,7 +60,7 @@ public:
     // `Timeout`.
     Result<Reply> ChannelCommand(const Context& context, uint32_t command,
                                  std::string_view document = "");
-    // A HostCommand or a ChannelCommand without a document.
+    // Asks for one of the camera's documents, with a HostCommand, a ChannelCommand or Abilities.
     Result<Reply> Read(const Context& context, Channel channel, uint32_t command);
     Result<Reply> Abilities(const Context& context);
 

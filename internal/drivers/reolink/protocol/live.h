@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -39,15 +40,14 @@ private:
              OnMedia onMedia, Message first);
     void run(Message first);
     void stop(std::optional<Error> why);
-    bool isClosed() const;
 
     const std::unique_ptr<Conn> conn;
     const std::string stream;
     const OnMedia onMedia;
     Scope done;
+    std::atomic<bool> closed = false;
 
     mutable Mutex mutex;
-    bool closed GUARDED_BY(mutex) = false;
     std::optional<Error> failure GUARDED_BY(mutex);
 
     Thread reader;
@@ -58,5 +58,10 @@ private:
 // thread, possibly before this function returns.
 Result<std::unique_ptr<LiveView>> Live(const Context& context, std::unique_ptr<Conn> conn,
                                        std::string_view stream, OnMedia onMedia);
+
+// Return a JPEG picture of the main stream and of the sub stream, within three times the
+// connection's Timeout.
+Result<Bytes> Snapshot(const Context& context, Conn& conn);
+Result<Bytes> SmallSnapshot(const Context& context, Conn& conn);
 
 }  // namespace tarnwel::reolink::protocol

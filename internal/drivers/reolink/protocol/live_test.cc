@@ -1,7 +1,6 @@
 #include "internal/drivers/reolink/protocol/live.h"
 
 #include "internal/drivers/reolink/protocol/fake_camera_test.h"
-#include "internal/drivers/reolink/protocol/snapshot.h"
 #include "tests/kit/eventually.h"
 
 namespace tarnwel::reolink::protocol {

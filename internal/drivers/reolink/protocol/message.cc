@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "internal/drivers/reolink/protocol/document.h"
 #include "platform/crypto/aes_modes.h"
 #include "platform/crypto/md5.h"
 
@@ -33,15 +34,15 @@ CipherKind chosenBy(uint16_t marker) {
 // Returns the deciphered part if it is XML, else nothing. Deciphers the rest only if the first
 // block looks like XML, because most parts are video.
 std::string xmlOf(ByteView part, uint8_t channel, const Cipher& cipher) {
-    constexpr std::string_view declaration = "<?xml";
+    constexpr std::string_view start = "<?xml";
     const auto opening = [&](const Bytes& plain) {
         const auto text = AsText(plain);
-        return text.substr(std::min(text.find_first_not_of('\n'), text.size()), declaration.size());
+        return text.substr(std::min(text.find_first_not_of('\n'), text.size()), start.size());
     };
     const auto block = part.first(std::min(part.size(), crypto::AesBlockSize));
-    if (!declaration.starts_with(opening(cipher.Decipher(block, channel)))) return "";
+    if (!start.starts_with(opening(cipher.Decipher(block, channel)))) return "";
     const Bytes plain = cipher.Decipher(part, channel);
-    return opening(plain) == declaration ? std::string(AsText(plain)) : "";
+    return opening(plain) == start ? std::string(AsText(plain)) : "";
 }
 
 }  // namespace
@@ -104,6 +105,28 @@ Bytes EncodeMessage(uint32_t command, uint32_t id, Class kind, ByteView extensio
     Append(message, extension);
     Append(message, payload);
     return message;
+}
+
+ByteView binaryData::data(const Message& message) {
+    const bool split = !message.Payload.empty();
+    if (!split && Trim(message.Deciphered).starts_with("<?xml")) return {};  // only a document
+    const ByteView content = split ? message.Payload : message.Raw;
+    if (content.empty()) return content;
+
+    if (split) {
+        const auto length = wideNumber(xmlText(LowerCase(message.Body()), "encryptlen"));
+        if (length && *length >= 0) {
+            const auto count = static_cast<size_t>(std::min<uint64_t>(*length, content.size()));
+            deciphered = session.Decipher(content.first(count), message.Channel());
+            Append(deciphered, content.subspan(count));
+            return deciphered;
+        }
+    }
+    if (found == state::Undecided && looksPlain(content)) found = state::Plain;
+    if (found == state::Plain) return content;
+    deciphered = session.Decipher(content, message.Channel());
+    if (found == state::Undecided && looksPlain(deciphered)) found = state::Enciphered;
+    return enciphered() ? deciphered : content;
 }
 
 Bytes Xor(ByteView octets, uint8_t channel) {

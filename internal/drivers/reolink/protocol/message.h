@@ -98,6 +98,28 @@ Result<size_t> ParseMessage(ByteView octets, const Cipher& cipher, Message& into
 Bytes EncodeMessage(uint32_t command, uint32_t id, Class kind, ByteView extension,
                     ByteView payload);
 
+// Extracts the data from a series of replies with video or a picture. Some cameras encipher none of
+// it, some all, and some as many octets as each reply's extension says. To tell none from all, it
+// tries both until one gives data that `looksPlain` accepts.
+class binaryData {
+public:
+    // `session` must outlive it.
+    binaryData(const Cipher& session, bool (*looksPlain)(ByteView))
+        : session(session), looksPlain(looksPlain) {}
+
+    // The result is valid as long as the message's views, but only until the next call.
+    ByteView data(const Message& message);
+    bool enciphered() const { return found == state::Enciphered; }
+
+private:
+    enum class state : uint8_t { Undecided, Plain, Enciphered };
+
+    const Cipher& session;
+    bool (*const looksPlain)(ByteView);
+    state found = state::Undecided;
+    Bytes deciphered;
+};
+
 // The older cipher. Applying it twice restores the text.
 Bytes Xor(ByteView octets, uint8_t channel);
 // AES, with a key of 16 octets.

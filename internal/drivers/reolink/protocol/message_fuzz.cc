@@ -1,7 +1,7 @@
 #include <cstdlib>
 
-#include "internal/drivers/reolink/protocol/binary_data.h"
 #include "internal/drivers/reolink/protocol/media.h"
+#include "internal/drivers/reolink/protocol/message.h"
 
 namespace tarnwel::reolink::protocol {
 

@@ -231,7 +231,7 @@ void clockHelp(Setting& setting, const documents& docs) {
 }
 
 std::vector<settingDef> makeTable() {
-    using enum SettingKind;
+    using enum cards::Control;
     const auto level = [](const char* key, const char* label, std::string_view path) {
         return settingDef{{key, "Picture", label, "128 is the camera's usual.", Number, 0, 255},
                           imageDoc,
@@ -328,7 +328,7 @@ std::vector<Setting> settingsFrom(const documents& docs) {
         Setting setting = row.setting;
         setting.Value = *value;
         if (row.adjust) row.adjust(setting, docs);
-        if (setting.Kind == SettingKind::Choice) {
+        if (setting.Kind == cards::Control::Choice) {
             if (setting.Choices.empty()) continue;
             if (std::ranges::count(setting.Choices, *value, &Choice::Value) == 0) {
                 setting.Choices.push_back({*value, "As set in the Reolink app"});

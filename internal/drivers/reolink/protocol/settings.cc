@@ -16,8 +16,7 @@ Result<documents> readDocs(const Context& context, Conn& conn) {
     Result<void> silence;
     bool answered = false;
     for (const auto& doc : allDocs) {
-        auto reply =
-            doc == abilityDoc ? conn.Abilities(context) : conn.Read(context, doc.channel, doc.get);
+        auto reply = conn.Read(context, doc.channel, doc.get);
         if (reply) {
             answered = true;
             if (reply->Status == status::Ok) docs[doc] = std::move(reply->Document);
@@ -32,10 +31,10 @@ Result<documents> readDocs(const Context& context, Conn& conn) {
 }
 
 bool valid(const Setting& setting, const std::string& value) {
-    if (setting.Kind == SettingKind::Choice) {
+    if (setting.Kind == cards::Control::Choice) {
         return std::ranges::count(setting.Choices, value, &Choice::Value) != 0;
     }
-    if (setting.Kind == SettingKind::Number) {
+    if (setting.Kind == cards::Control::Number) {
         const auto wanted = number(value);
         return wanted && *wanted >= setting.Min && *wanted <= setting.Max;
     }
@@ -44,7 +43,7 @@ bool valid(const Setting& setting, const std::string& value) {
 
 // Writes the value like the camera: "+05" becomes "5".
 std::string normalized(const Setting& setting, const std::string& value) {
-    const auto wanted = setting.Kind == SettingKind::Number ? wideNumber(value) : std::nullopt;
+    const auto wanted = setting.Kind == cards::Control::Number ? wideNumber(value) : std::nullopt;
     return wanted ? std::to_string(*wanted) : value;
 }
 
@@ -102,7 +101,7 @@ Result<void> update::write(const settingDoc& doc, std::string text,
 // Returns whether it changed the document's text.
 bool update::patch(std::string& text, const settingDef& row, const Setting& setting) {
     const auto value = normalized(setting, changes.at(setting.Key));
-    const bool action = setting.Kind == SettingKind::Action;
+    const bool action = setting.Kind == cards::Control::Action;
     if (value == setting.Value || (action && value != "1")) return false;
     if (!valid(setting, value)) {
         problems.push_back(Format("{}: {} isn't one of its values", setting.Label, Quote(value)));

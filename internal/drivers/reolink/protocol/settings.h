@@ -4,34 +4,14 @@
 #include <string>
 #include <vector>
 
+#include "internal/cards/camera.h"
 #include "internal/drivers/reolink/protocol/conn.h"
 #include "platform/zone/zone.h"
 
 namespace tarnwel::reolink::protocol {
 
-enum class SettingKind : uint8_t {
-    Choice,  // one of its Choices
-    Number,  // from Min to Max
-    Check,   // "1" or "0"
-    Action,  // always reads "0"; "1" performs it
-};
-
-struct Choice {
-    std::string Value;
-    std::string Label;
-};
-
-struct Setting {
-    std::string Key;    // "daynight"
-    std::string Group;  // its heading: "Picture"
-    std::string Label;
-    std::string Help;  // may be empty
-    SettingKind Kind = SettingKind::Choice;
-    int32_t Min = 0;
-    int32_t Max = 0;
-    std::vector<Choice> Choices;
-    std::string Value;
-};
+using Choice = cards::Option;
+using Setting = cards::CameraSetting;  // an Action's value is always "0"
 
 // Returns this camera's settings, always in the same order.
 Result<std::vector<Setting>> Settings(const Context& context, Conn& conn);

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "internal/drivers/reolink/setup/wifi.h"
+#include "internal/drivers/reolink/setup/setup.h"
 #include "platform/http/client.h"
 #include "platform/json/value.h"
 

@@ -4,7 +4,6 @@
 
 #include "base/wait.h"
 #include "internal/drivers/reolink/protocol/live.h"
-#include "internal/drivers/reolink/protocol/snapshot.h"
 
 namespace tarnwel::reolink::setup {
 namespace {

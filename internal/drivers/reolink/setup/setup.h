@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "internal/drivers/reolink/protocol/conn.h"
-#include "internal/drivers/reolink/setup/wifi.h"
 #include "platform/http/client.h"
 #include "platform/net/address.h"
 
@@ -18,6 +17,19 @@
 namespace tarnwel::reolink::setup {
 
 inline constexpr ErrorKind ErrLocked{"reolink: the camera already has a password"};
+
+// The home's Wi-Fi. Errors about it are texts for the user.
+struct WiFi {
+    std::string SSID;
+    std::string Password;  // empty for an open network
+
+    // Checks the limits of Wi-Fi itself, not the camera's.
+    Result<void> Check() const;
+};
+
+// The text of the code that a camera reads from a screen. `number` is the four digits on the
+// camera, or empty.
+Result<std::string> WiFiQR(const WiFi& wifi, std::string_view number = "");
 
 // A camera's address. One with a UID is a battery camera, reached over UDP.
 struct Target {

@@ -1,7 +1,6 @@
-#include "internal/drivers/reolink/setup/wifi.h"
-
 #include <gtest/gtest.h>
 
+#include "internal/drivers/reolink/setup/setup.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::reolink::setup {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/thread.h"
-#include "internal/drivers/reolink/udp/packet.h"
+#include "internal/drivers/reolink/udp/link.h"
 #include "platform/xml/xml.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
