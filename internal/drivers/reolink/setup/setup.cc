@@ -30,6 +30,7 @@ bool allBetween(std::string_view text, char first, char last) {
 // plain HTTP only after the camera has had time to open HTTPS and still doesn't offer it.
 constexpr int maxWebPasses = 8;
 constexpr int firstPlainPass = 7;
+constexpr int maxTimeouts = 3;  // of 15 s each, since a step of the wizard has only 90 s
 constexpr Duration webPause = std::chrono::seconds(2);
 
 Result<void> explained(std::string_view what, const Result<void>& result) {
@@ -70,15 +71,10 @@ void openPorts(const Context& context, protocol::Conn& conn) {
     }
 }
 
-// Whether the address has a web server that we can't use now. It may be another device's, or slow.
-bool hasWebServer(const Error& why) {
-    return Is(why, tls::ErrCertificate) || (Is(why, ErrTimeout) && !Is(why, http::ErrNotSent));
-}
-
 // Stores the scheme that worked in `camera`.
 Result<API> signInToWeb(const Context& context, http::Client& client, std::string_view password,
                         Camera& camera) {
-    for (int pass = 1;; pass++) {
+    for (int pass = 1, timeouts = 0;; pass++) {
         Result<void> last;
         for (const std::string_view scheme : {"https", "http"}) {
             if (scheme == "http" && pass < firstPlainPass) break;
@@ -88,13 +84,14 @@ Result<API> signInToWeb(const Context& context, http::Client& client, std::strin
                 camera.Scheme = scheme;
                 return api;
             }
-            // Another device may have taken the camera's place. It must not get the passwords over
-            // plain HTTP.
-            if (hasWebServer(last.error())) break;
+            // Its HTTPS may only be slow, or another device may have taken the camera's place. It
+            // must not get the passwords over plain HTTP.
+            if (Is(last.error(), ErrTimeout) || Is(last.error(), tls::ErrCertificate)) break;
         }
         const auto& why = last.error();
+        if (Is(why, ErrTimeout)) timeouts++;
         if (Is(why, protocol::ErrPassword) || Is(why, tls::ErrCertificate) ||
-            pass == maxWebPasses) {
+            pass == maxWebPasses || timeouts == maxTimeouts) {
             return Wrap("reolink: the camera's web API", why);
         }
         TRY(Sleep(context, webPause));
@@ -264,8 +261,9 @@ Result<Camera> Run(const Context& context, const net::Address& address, std::str
         return finished;
     }
     const auto& why = api.error();
-    if (context.Ended() || Is(why, protocol::ErrPassword) || hasWebServer(why)) return why;
-    // Some firmware has no web API.
+    if (context.Ended() || Is(why, protocol::ErrPassword) || Is(why, tls::ErrCertificate))
+        return why;
+    // Some firmware has no web API, or one that never answers.
     TRY(auto again, SignIn(context, {address}, {in.Password}, network));
     TRY(finishOverOwnProtocol(context, {address}, std::move(again), password, network));
     return camera;
