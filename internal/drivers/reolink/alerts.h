@@ -1,25 +1,25 @@
 #pragma once
 
+#include <map>
+#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
-#include "internal/driver/kit/setting.h"
-#include "internal/drivers/reolink/dial.h"
+#include "base/worker.h"
+#include "internal/drivers/reolink/accessory.h"
+#include "internal/drivers/reolink/mailin/server.h"
 #include "internal/drivers/reolink/protocol/email.h"
+#include "platform/http/server.h"
 
 // A camera that sleeps between events reports motion with a post to a web address or with a mail.
-// These functions configure that; listeners.h receives the reports. A camera that already reports
-// to another program is left alone. Only settings that differ are written.
+// The functions configure that, and Listeners receives the reports. A camera that already reports to
+// another program is left alone. Only settings that differ are written.
 namespace tarnwel::reolink {
 
 inline constexpr uint16_t HookPort = 8751;
-inline constexpr std::string_view HookPath = "/reolink/";  // followed by the camera's key
-
 inline constexpr uint16_t MailPort = 2525;
-// Don't make it longer: some cameras only take mail addresses of up to 32 characters, mailbox
-// included.
-inline constexpr std::string_view MailDomain = "tarnwel.lan";
-inline constexpr driver::Setting MailPassword{"TARNWEL_REOLINK_MAIL_PASSWORD", "quilmer"};
 
 inline constexpr ErrorKind ErrHookTaken{
     "reolink: the camera already calls another program when it wakes"};
@@ -28,10 +28,6 @@ inline constexpr ErrorKind ErrMailTaken{
 
 // `helper` is this machine's address as the camera sees it.
 std::string HookURL(const net::Address& helper, std::string_view key);
-
-// Whether the address belongs to this program, even under an old IP address.
-bool OurHook(const std::string& url);
-bool OurMail(const protocol::Email& email);
 
 Result<void> ArmWebhook(const Context& context, const Dialer& dial, const std::string& url);
 
@@ -48,5 +44,32 @@ Result<bool> ArmEmail(const Context& context, const Dialer& dial, const Mailbox&
 // Internal: make the new settings from the camera's current ones.
 Result<protocol::Email> mailSettings(protocol::Email email, const Mailbox& mailbox);
 Result<protocol::EmailTask> motionMail(protocol::EmailTask task);
+
+// Receives the motion reports of sleeping cameras: by webhook, if any camera has a key, and by mail.
+// If a port is taken, that is logged and the other way still works.
+//
+// Both end with the context, and the destructor waits for them. The cameras must outlive it.
+class Listeners {
+public:
+    Listeners(const Context& context, driver::World world, const std::vector<Accessory*>& cameras);
+
+private:
+    using table = std::map<std::string, Accessory*, std::less<>>;
+    static table tableOf(const std::vector<Accessory*>& cameras, std::string Account::*key);
+
+    Result<void> serveHooks(const Context& context);
+    http::Response answerHook(http::Request request) const;
+    Result<void> serveMail(const Context& context);
+    bool known(const std::string& mailbox) const;
+    void deliver(const mailin::Mail& mail) const;
+
+    const driver::World world;
+    const table byHook;
+    const table byMailbox;
+
+    std::optional<http::Server> hookServer;
+    std::unique_ptr<net::TcpListener> mailListener;
+    std::optional<Worker> mailServer;
+};
 
 }  // namespace tarnwel::reolink

@@ -6,7 +6,7 @@
 
 #include "base/options.h"
 #include "internal/driver/call.h"
-#include "internal/drivers/reolink/dial.h"
+#include "internal/drivers/reolink/sessions.h"
 #include "internal/drivers/reolink/setup/setup.h"
 
 // "tarnwel-server reolink VERB". Unlike other drivers' verbs, each of these has options of its own.

@@ -2,9 +2,8 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/saved_entries.h"
-#include "internal/drivers/reolink/accessory.h"
+#include "internal/drivers/reolink/alerts.h"
 #include "internal/drivers/reolink/command.h"
-#include "internal/drivers/reolink/listeners.h"
 #include "internal/drivers/reolink/wizard.h"
 
 namespace tarnwel::reolink {

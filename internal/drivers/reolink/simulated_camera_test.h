@@ -7,8 +7,8 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "internal/drivers/reolink/dial.h"
-#include "internal/drivers/reolink/protocol/media.h"
+#include "internal/drivers/reolink/protocol/live.h"
+#include "internal/drivers/reolink/sessions.h"
 #include "tests/kit/log.h"
 
 namespace tarnwel::reolink {

@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/drivers/reolink/alerts.h"
-#include "internal/drivers/reolink/bluetooth/send.h"
 #include "internal/drivers/reolink/protocol/device.h"
 #include "internal/drivers/reolink/udp/transport.h"
 #include "platform/net/sweep.h"

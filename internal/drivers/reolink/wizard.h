@@ -6,7 +6,7 @@
 
 #include "internal/cards/integration.h"
 #include "internal/drivers/reolink/account.h"
-#include "internal/drivers/reolink/bluetooth/provision.h"
+#include "internal/drivers/reolink/bluetooth/send.h"
 #include "internal/drivers/reolink/setup/setup.h"
 
 // The card that sets up a new camera. After the first form it has these stages; all but "find" can

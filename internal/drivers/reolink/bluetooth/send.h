@@ -1,15 +1,54 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "internal/drivers/reolink/bluetooth/provision.h"
 #include "platform/bluez/client.h"
+#include "platform/crypto/random.h"
 
-// Finds the camera that is waiting for its Wi-Fi, for the wizard and the command line. Everything
-// runs on the caller's thread. UIDs are in capitals and without blanks.
+// Sends the Wi-Fi to a new camera over Bluetooth, for the wizard and the command line: a key
+// agreement, then one encrypted command. The protocol doesn't authenticate the camera.
+//
+// Everything runs on the caller's thread. UIDs are in capitals and without blanks.
 namespace tarnwel::reolink::bluetooth {
+
+// The camera often joins the Wi-Fi anyway.
+inline constexpr ErrorKind ErrNoReply{
+    "reolink: the camera didn't answer over Bluetooth after taking the Wi-Fi"};
+
+// The fields of the error when the camera couldn't join.
+struct WiFiError : ErrorFields {
+    WiFiError(int64_t code, int64_t result) : Code(code), Result(result) {}
+    int64_t Code;
+    int64_t Result;
+};
+
+struct BLEWiFi {
+    std::string SSID;
+    std::string Password;
+    std::string Country;  // "US"; determines the channels
+    int MTU = 23;         // of the link
+    Duration HandshakeWait = std::chrono::seconds(15);
+    Duration ReplyWait = std::chrono::seconds(40);
+    Logf Trace;  // if set, logs each step
+};
+
+struct BLELink {
+    std::function<Result<Bytes>(const Context&)> Read;  // the next notification
+    std::function<Result<void>(const Context&, ByteView)> Write;
+};
+
+// The Bluetooth name of a waiting camera.
+std::string BLEName(std::string_view uid);
+
+// The error is a text for the user.
+Result<void> CheckBLEWiFi(const BLEWiFi& wifi);
+
+// Succeeds when the camera reports that it has joined.
+Result<void> SendWiFi(const Context& context, const BLELink& link, const BLEWiFi& wifi,
+                      crypto::Random& random = crypto::SystemRandom());
 
 inline constexpr ErrorKind ErrNoCamera{"reolink: no camera waiting to be set up over Bluetooth"};
 

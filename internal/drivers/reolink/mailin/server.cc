@@ -13,7 +13,6 @@
 #include "base/mutex.h"
 #include "base/text.h"
 #include "base/threads.h"
-#include "internal/drivers/reolink/mailin/subject.h"
 #include "platform/crypto/secret.h"
 
 namespace tarnwel::reolink::mailin {

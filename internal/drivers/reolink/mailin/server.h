@@ -46,4 +46,9 @@ Result<void> Serve(const Context& context, net::TcpListener& listener, const Con
 // Serves one client and closes the connection.
 void ServeConn(const Context& context, Stream& connection, const Config& config);
 
+// Internal: returns the subject from a mail's header section (RFC 5322). It decodes encoded words
+// (RFC 2047), but leaves those in an unknown character set as they are. Empty if the header is
+// malformed.
+std::string subject(std::string_view header);
+
 }  // namespace tarnwel::reolink::mailin

@@ -1,9 +1,8 @@
-#include "internal/drivers/reolink/mailin/subject.h"
-
 #include <optional>
 
 #include "base/base64.h"
 #include "base/text.h"
+#include "internal/drivers/reolink/mailin/server.h"
 
 namespace tarnwel::reolink::mailin {
 namespace {

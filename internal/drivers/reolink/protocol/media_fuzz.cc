@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "internal/drivers/reolink/protocol/media.h"
+#include "internal/drivers/reolink/protocol/live.h"
 
 namespace tarnwel::reolink::protocol {
 namespace {

@@ -1,7 +1,6 @@
 #include <cstdlib>
 
-#include "internal/drivers/reolink/protocol/media.h"
-#include "internal/drivers/reolink/protocol/message.h"
+#include "internal/drivers/reolink/protocol/live.h"
 
 namespace tarnwel::reolink::protocol {
 
