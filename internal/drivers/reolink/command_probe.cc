@@ -145,17 +145,8 @@ private:
     uint32_t firstTime = 0, lastTime = 0;
 };
 
-class probe {
-public:
-    probe(const Call& call, const Routes& routes, const request& asked, setup::Target target,
-          std::string password)
-        : call(call),
-          context(call.Ctx),
-          routes(routes),
-          asked(asked),
-          target(std::move(target)),
-          password(std::move(password)) {}
-
+// One run of the command.
+struct probe {
     Result<void> run() {
         TRY(const auto state, identify());
         const bool open = state == State::New || state == State::Password;
@@ -174,7 +165,6 @@ public:
         return asked.alarms > 0s ? listenAndWatch() : watch();
     }
 
-private:
     // Alarms, traces and ffmpeg's failures come from their own threads.
     void say(const std::string& line) {
         const MutexLock lock(printing);
@@ -248,12 +238,12 @@ private:
     }
 
     const Call& call;
-    const Context context;
     const Routes& routes;
     const request& asked;
     const setup::Target target;
     std::string password;
-    Mutex printing;
+    const Context& context = call.Ctx;
+    Mutex printing = {};
 };
 
 Result<std::string> askForUID(const Call& call) {
@@ -305,7 +295,7 @@ Result<void> runProbe(const Call& call, const Routes& routes) {
     if (asked.password) {
         TRY(password, call.Console.ReadPassword(call.Ctx, "Camera password to try: "));
     }
-    return probe(call, routes, asked, target, password).run();
+    return probe{call, routes, asked, target, password}.run();
 }
 
 }  // namespace tarnwel::reolink

@@ -213,7 +213,8 @@ private:
 
     Result<void> mail(std::string_view argument) {
         if (!loggedIn) {
-            if (!toldOfMissingLogin.exchange(true)) log("mailin: refused a mail without a login");
+            if (!toldOfMissingLogin.exchange(true))
+                config.Log("mailin: refused a mail without a login");
             return reply("530 5.7.0 Authentication required");
         }
         if (!beginsWith(argument, "FROM:")) return reply("501 5.5.4 MAIL FROM:<address>");
@@ -227,7 +228,7 @@ private:
         if (!beginsWith(argument, to)) return reply("501 5.5.4 RCPT TO:<address>");
         auto mailbox = knownMailbox(addressIn(Trim(argument.substr(to.size()))));
         if (!mailbox) {
-            log("mailin: a mail for an address the helper doesn't know");
+            config.Log("mailin: a mail for an address the helper doesn't know");
             return reply("550 5.1.1 no such mailbox");
         }
         if (transaction->To.size() == maxRecipients) return reply("452 4.5.3 too many recipients");
@@ -256,7 +257,7 @@ private:
         // it saw motion.
         auto answered = reply("250 2.0.0 OK");
         taken.Subject = subject(header.text);
-        if (config.Deliver) config.Deliver(taken);
+        config.Deliver(taken);
         return answered;
     }
 
@@ -266,16 +267,12 @@ private:
             return std::nullopt;
         }
         std::string mailbox(address.substr(0, at));
-        if (!config.Known || !config.Known(mailbox)) return std::nullopt;
+        if (!config.Known(mailbox)) return std::nullopt;
         return mailbox;
     }
 
     Result<void> reply(std::string_view text) {
         return connection.Write(limited, AsBytes(std::string(text) + "\r\n"));
-    }
-
-    void log(const std::string& text) const {
-        if (config.Log) config.Log(text);
     }
 
     Stream& connection;
@@ -348,7 +345,6 @@ private:
 }  // namespace
 
 Result<void> Serve(const Context& context, net::TcpListener& listener, const Config& config) {
-    const Logf logf = config.Log ? config.Log : [](const std::string&) {};
     std::atomic<bool> toldOfMissingLogin = false;
     places taken(config.Addresses);
     Threads threads;
@@ -362,7 +358,7 @@ Result<void> Serve(const Context& context, net::TcpListener& listener, const Con
         const auto client = taken.take(*std::move(accepted));
         if (!client) continue;
         const bool started = threads.Start("mailin", [&, client] {
-            RunCaught(logf, "mailin", [&] {
+            RunCaught(config.Log, "mailin", [&] {
                 (void)session(context, *client->connection, config, client->loggedIn,
                               toldOfMissingLogin)
                     .run();

@@ -25,9 +25,9 @@ struct Config {
     std::string Password;  // of every mailbox; the user name is the mailbox's address
     // These two are called on the connections' threads, also at the same time. Deliver is called
     // after the answer to the client and only delays its own connection.
-    std::function<bool(const std::string& mailbox)> Known;
-    std::function<void(const Mail& mail)> Deliver;
-    Logf Log;
+    std::function<bool(const std::string& mailbox)> Known = [](const auto&) { return false; };
+    std::function<void(const Mail& mail)> Deliver = [](const Mail&) {};
+    Logf Log = [](const std::string&) {};
     std::set<std::string> Addresses;  // the cameras' last known addresses
 
     size_t MaxSize = 4 << 20;  // of a mail's text
