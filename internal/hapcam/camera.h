@@ -67,8 +67,8 @@ public:
     // to 15 s, or returns the last error during the back-off after a failure.
     Result<Bytes> Snapshot(const Context& context);
     void Refresh();  // the picture has changed: marks the cached one as stale and ends any back-off
-    // The same, and fetches the new one at once. A recording that is about to begin waits for it, up
-    // to 3 s, because many cameras give no picture while they stream.
+    // The same, and fetches the new one at once. A recording that is about to begin waits for it,
+    // up to 3 s, because many cameras give no picture while they stream.
     void Renew();
     WallTime Taken() const;               // the time of the cached picture; zero without one
     void SetSnapshotLife(Duration life);  // how long a picture is fresh; 0 is the default of 10 s

@@ -14,8 +14,8 @@
 #include "platform/http/server.h"
 
 // A camera that sleeps between events reports motion with a post to a web address or with a mail.
-// The functions configure that, and Listeners receives the reports. A camera that already reports to
-// another program is left alone. Only settings that differ are written.
+// The functions configure that, and Listeners receives the reports. A camera that already reports
+// to another program is left alone. Only settings that differ are written.
 namespace tarnwel::reolink {
 
 inline constexpr uint16_t HookPort = 8751;
@@ -45,8 +45,8 @@ Result<bool> ArmEmail(const Context& context, const Dialer& dial, const Mailbox&
 Result<protocol::Email> mailSettings(protocol::Email email, const Mailbox& mailbox);
 Result<protocol::EmailTask> motionMail(protocol::EmailTask task);
 
-// Receives the motion reports of sleeping cameras: by webhook, if any camera has a key, and by mail.
-// If a port is taken, that is logged and the other way still works.
+// Receives the motion reports of sleeping cameras: by webhook, if any camera has a key, and by
+// mail. If a port is taken, that is logged and the other way still works.
 //
 // Both end with the context, and the destructor waits for them. The cameras must outlive it.
 class Listeners {

@@ -200,8 +200,8 @@ private:
         return savedUp.excuses(taken) ? Result<void>() : taken;
     }
 
-    // May run on ffmpeg's thread. Ignores failures while the view is being closed, because they aren't
-    // ffmpeg's fault.
+    // May run on ffmpeg's thread. Ignores failures while the view is being closed, because they
+    // aren't ffmpeg's fault.
     void sharperFailed(const Error& why) {
         if (Life.Ended() || sharperReported.exchange(true)) return;
         shared.SharperFailed = true;

@@ -19,7 +19,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The exchange. Both sides send frames: a length, then records. Numbers have four octets and are little-endian:
+// The exchange with a camera. Both sides send frames: a length, then records. Numbers have four
+// octets and are little-endian:
 //
 //     | length | type | length | value | type | length | value | …
 //

@@ -65,10 +65,8 @@ Result<Message> nextVideo(const Context& context, Conn& conn) {
     }
 }
 
-// Packets.
-//
-// Each packet begins with a marker of four characters. Numbers are little-endian. The `size` octets
-// of data are padded to a multiple of 8:
+// The packets of a live view. Each begins with a marker of four characters. Numbers are
+// little-endian. The `size` octets of data are padded to a multiple of 8:
 //
 //     "1001", "1002"   | 32 | width | height | · fps | 14 octets
 //     "x0dc", "x1dc"   | codec | size | extra | microseconds | ···· | `extra` octets | frame

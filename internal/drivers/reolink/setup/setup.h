@@ -88,8 +88,8 @@ Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& ne
                       std::string_view uid, std::string_view password, const Network& network = {});
 
 // Turns on a camera's web ports and sets its password. If the camera is on a cable and the SSID
-// isn't empty, it also gives it the Wi-Fi. That needs a web API that answers, which some cameras lack.
-// A run can be repeated with the same password.
+// isn't empty, it also gives it the Wi-Fi. That needs a web API that answers, which some cameras
+// lack. A run can be repeated with the same password.
 Result<Camera> Run(const Context& context, const net::Address& address, std::string_view password,
                    const WiFi& wifi, const Network& network = {});
 // Sets a battery camera's password.
