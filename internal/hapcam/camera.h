@@ -47,6 +47,7 @@ struct Secure {
     int FPS = 0;
     int Kbps = 0;
 };
+Secure WithDefaults(Secure settings);  // in place of the zeros
 
 // One camera accessory. Any thread may call it. Without viewers it has no thread and no timer.
 //

@@ -14,14 +14,6 @@ constexpr uint8_t quality = 1;
 constexpr uint8_t packetTimeMs = 20;
 constexpr uint32_t mtu = 1378;
 
-Secure withDefaults(Secure settings) {
-    if (settings.Width == 0) settings.Width = 2560;
-    if (settings.Height == 0) settings.Height = 1440;
-    if (settings.FPS == 0) settings.FPS = 20;
-    if (settings.Kbps == 0) settings.Kbps = 3000;
-    return settings;
-}
-
 // A name-based UUID (RFC 9562, version 5).
 crypto::Uuid uuidFor(const std::string& text) {
     const auto sum = crypto::Sha256({AsBytes("tarnwel secure video "), AsBytes(text)});
@@ -73,8 +65,16 @@ hap::ServicePtr buildZones() {
 
 }  // namespace
 
+Secure WithDefaults(Secure settings) {
+    if (settings.Width == 0) settings.Width = 2560;
+    if (settings.Height == 0) settings.Height = 1440;
+    if (settings.FPS == 0) settings.FPS = 20;
+    if (settings.Kbps == 0) settings.Kbps = 3000;
+    return settings;
+}
+
 secureServices::secureServices(cameraCore& core, Secure given)
-    : settings(withDefaults(std::move(given))),
+    : settings(WithDefaults(std::move(given))),
       sensor(uuidFor(settings.ID + " sensor")),
       views(core, rtp::Codec::H265, [](bool) {}),
       remote(core, settings, [this] { return remoteAllowed(); }),

@@ -6,6 +6,7 @@
 #include "base/time_text.h"
 #include "base/wait.h"
 #include "internal/drivers/reolink/protocol/live.h"
+#include "internal/hapcam/camera.h"
 #include "media/rtp/packetizer.h"
 #include "media/transcode/live_sound.h"
 #include "media/transcode/video.h"
@@ -326,11 +327,10 @@ private:
     Thread closer;
 };
 
-// Uses the secure-video camera's defaults for unknown values.
 PictureSize offeredSize(const Account& camera) {
-    const auto known = [](int value, int otherwise) { return value != 0 ? value : otherwise; };
-    return {known(camera.MainWidth, 2560), known(camera.MainHeight, 1440),
-            known(camera.MainFPS, 20)};
+    const auto offered = hapcam::WithDefaults(
+        {.Width = camera.MainWidth, .Height = camera.MainHeight, .FPS = camera.MainFPS});
+    return {offered.Width, offered.Height, offered.FPS};
 }
 
 }  // namespace
