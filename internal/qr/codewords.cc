@@ -4,7 +4,6 @@
 #include <array>
 
 namespace tarnwel::qr {
-
 namespace {
 
 constexpr std::string_view alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ $%*+-./:";
