@@ -5,7 +5,7 @@
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
-#include "internal/webtls/sniff.h"
+#include "internal/webtls/webtls.h"
 #include "platform/net/host_port.h"
 #include "platform/process/self.h"
 

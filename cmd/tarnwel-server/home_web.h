@@ -9,7 +9,7 @@
 #include "internal/home/codes.h"
 #include "internal/home/state.h"
 #include "internal/ui/server/server.h"
-#include "internal/webtls/certificate.h"
+#include "internal/webtls/webtls.h"
 #include "platform/http/server.h"
 #include "platform/net/tcp.h"
 

@@ -1,11 +1,10 @@
-#include "internal/webtls/certificate.h"
-
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
 #include <chrono>
 
 #include "base/text.h"
+#include "internal/webtls/webtls.h"
 #include "platform/crypto/x509.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"

@@ -1,11 +1,9 @@
-#include "internal/webtls/sniff.h"
-
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 
 #include "base/text.h"
-#include "internal/webtls/certificate.h"
+#include "internal/webtls/webtls.h"
 #include "platform/crypto/x509.h"
 #include "platform/http/server.h"
 #include "platform/process/child.h"

@@ -1,4 +1,4 @@
-#include "internal/webtls/certificate.h"
+#include "internal/webtls/webtls.h"
 
 #include <algorithm>
 #include <chrono>
@@ -9,6 +9,7 @@
 #include "platform/crypto/x509.h"
 #include "platform/files/files.h"
 #include "platform/net/address.h"
+#include "platform/tls/connection.h"
 
 namespace tarnwel::webtls {
 namespace {
@@ -69,6 +70,23 @@ Result<Cert> renew(const std::string& path, std::string_view hostName, WallTime 
     return parse(pem);
 }
 
+class sniffer final : public net::TcpListener {
+public:
+    sniffer(std::unique_ptr<net::TcpListener> listener, std::function<tls::Identity()> identity)
+        : listener(std::move(listener)), identity(std::move(identity)) {}
+
+    Result<std::unique_ptr<Stream>> Accept(const Context& context) override {
+        TRY(auto stream, listener->Accept(context));
+        return tls::AcceptEither(std::move(stream), identity());
+    }
+    void Close() override { listener->Close(); }
+    net::Endpoint Local() const override { return listener->Local(); }
+
+private:
+    const std::unique_ptr<net::TcpListener> listener;
+    const std::function<tls::Identity()> identity;
+};
+
 }  // namespace
 
 Result<Cert> Load(const std::string& stateFolder, std::string_view hostName, WallTime now) {
@@ -108,6 +126,11 @@ Cert Certificate::Current() {
         logf("{}; the web page keeps its old certificate", renewed.error());
     }
     return cert;
+}
+
+std::unique_ptr<net::TcpListener> Sniff(std::unique_ptr<net::TcpListener> listener,
+                                        std::function<tls::Identity()> identity) {
+    return std::make_unique<sniffer>(std::move(listener), std::move(identity));
 }
 
 }  // namespace tarnwel::webtls
