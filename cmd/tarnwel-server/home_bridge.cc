@@ -139,11 +139,11 @@ std::optional<ui::BridgeStatus> homekitSide::status() const {
                             .Drivers = bridgeRun->Health().List()};
     for (const auto* child : bridgeRun->Children()) {
         const auto& server = child->Server();
-        status.Children.push_back({server.Name, child->Port, server.Paired(), devicesOf(*child)});
+        status.Children.push_back({server.Name, server.Paired(), devicesOf(*child)});
     }
     for (const auto* camera : bridgeRun->Cameras()) {
         const auto& server = camera->Server();
-        status.Cameras.push_back({camera->Key, server.Name, camera->Port, server.Paired()});
+        status.Cameras.push_back({camera->Key, server.Name, server.Paired()});
     }
     return status;
 }

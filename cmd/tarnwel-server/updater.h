@@ -7,7 +7,7 @@
 
 #include "base/log.h"
 #include "cmd/tarnwel-server/options.h"
-#include "internal/ui/update_info.h"
+#include "internal/ui/status.h"
 #include "internal/update/checker.h"
 #include "internal/update/site.h"
 

@@ -55,10 +55,10 @@ struct Offers : testing::Test {
     }
 
     std::string Remove(const std::vector<std::string>& ids, const std::string& confirm = "yes") {
-        std::vector<cards::Submitted::Pair> form{{"confirm", confirm}};
-        for (const auto& id : ids) form.emplace_back("remove", id);
+        cards::Submitted form{{"confirm", confirm}};
+        for (const auto& id : ids) form.Add("remove", id);
         cards::Carried carried;
-        const auto done = Removal.Submit(Context::Root(Clock), 0, cards::Submitted(form), carried);
+        const auto done = Removal.Submit(Context::Root(Clock), 0, form, carried);
         return done ? done->Headline + ListText(done->Found) : done.error().Text();
     }
 };

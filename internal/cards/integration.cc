@@ -2,6 +2,14 @@
 
 namespace tarnwel::cards {
 
+std::vector<std::string> Submitted::All(std::string_view name) const {
+    std::vector<std::string> values;
+    for (const auto& field : *this) {
+        if (field.Name == name) values.push_back(field.Value);
+    }
+    return values;
+}
+
 std::string Integration::Done() const { return Status ? Status() : ""; }
 
 std::string Integration::Button() const {

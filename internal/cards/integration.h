@@ -10,7 +10,7 @@
 
 #include "base/context.h"
 #include "base/result.h"
-#include "internal/cards/submitted.h"
+#include "platform/http/form.h"
 
 // A card of the page "Add a device". The driver describes it; the page draws it and runs its steps.
 //
@@ -90,6 +90,15 @@ struct CameraRef {
     std::string Name;
 };
 
+// The submitted form, as typed.
+class Submitted : public http::Form {
+public:
+    using Form::Form;
+    explicit Submitted(Form form) : Form(std::move(form)) {}
+
+    std::vector<std::string> All(std::string_view name) const;  // that have this name
+};
+
 // Values that one step of a flow keeps for the next. It starts empty, stays in memory and never
 // reaches the browser.
 using Carried = std::map<std::string, std::string, std::less<>>;
@@ -142,6 +151,15 @@ struct Integration {
 
     std::string Done() const;    // Status, if there is one
     std::string Button() const;  // Card, or "Set up", "Update" or "Add" and the name
+};
+
+// A row of the page's list of saved accounts. It never holds a secret.
+struct Account {
+    std::string Kind;    // "MQTT broker"
+    std::string Name;    // of the account or the device
+    std::string Detail;  // "10.0.0.2:1883, 4 things"
+
+    bool operator==(const Account&) const = default;
 };
 
 }  // namespace tarnwel::cards

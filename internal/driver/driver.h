@@ -8,7 +8,6 @@
 
 #include "base/context.h"
 #include "internal/bridge/bridge.h"
-#include "internal/cards/account.h"
 #include "internal/cards/device.h"
 #include "internal/cards/integration.h"
 #include "internal/discover/ours.h"

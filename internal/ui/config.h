@@ -9,7 +9,6 @@
 
 #include "base/clock.h"
 #include "base/log.h"
-#include "internal/cards/account.h"
 #include "internal/cards/device.h"
 #include "internal/cards/integration.h"
 #include "internal/discover/entry.h"
@@ -19,7 +18,6 @@
 #include "internal/ui/settings.h"
 #include "internal/ui/status.h"
 #include "internal/ui/store.h"
-#include "internal/ui/update_info.h"
 #include "platform/zone/zone.h"
 
 namespace tarnwel::ui {

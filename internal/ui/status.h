@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "base/clock.h"
+#include "internal/cards/device.h"
 #include "internal/health/status.h"
 
 // What the program tells the web page about itself.
@@ -17,25 +19,18 @@ struct Fabric {
     std::string Label;
 };
 
-struct Device {
-    std::string Key;
-    std::string Name;
-    std::string Maker;
-    std::string Model;
-};
+using Device = cards::DeviceRef;
 
 // A camera that is paired separately.
 struct Camera {
     std::string Key;
     std::string Name;
-    int Port = 0;
     bool Paired = false;
 };
 
 // A child bridge.
 struct Child {
     std::string Name;
-    int Port = 0;
     bool Paired = false;
     std::vector<Device> Devices;
 };
@@ -73,6 +68,21 @@ struct CameraCode {
     std::string Text;  // of the QR code
     bool Paired = false;
     bool Bridge = false;
+};
+
+// The content of the web page's update card.
+struct UpdateInfo {
+    bool On = false;  // whether the daily check is switched on
+    std::string Current;
+    std::string Latest;  // "" before the first answer
+    bool Newer = false;
+    WallTime Checked;  // WallTime{} before the first check
+    std::string Err;   // why the last check failed, as a whole sentence
+
+    // How to update: with a button on the page, or by steps for a person.
+    bool Button = false;
+    std::string Steps;
+    std::string Command;
 };
 
 }  // namespace tarnwel::ui

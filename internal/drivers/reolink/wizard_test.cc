@@ -79,9 +79,10 @@ protected:
     }
 
     // Posts the first form of a new visit. The fields in `typed` override the usual ones.
-    std::string begin(std::vector<cards::Submitted::Pair> typed = {}) {
-        typed.insert(typed.end(),
-                     {{"ssid", "Haus"}, {"password", "geheim 12"}, {"camera", "secret12"}});
+    std::string begin(http::Form typed = {}) {
+        typed.Add("ssid", "Haus");
+        typed.Add("password", "geheim 12");
+        typed.Add("camera", "secret12");
         flow.emplace(Wizard(home.World, operations()));
         return post(cards::Submitted(typed));
     }
@@ -108,7 +109,7 @@ protected:
 TEST_F(ReolinkWizard, FirstForm) {
     const std::string uid = "95270000ABCDEFGH";
     const struct {
-        std::vector<cards::Submitted::Pair> typed;
+        http::Form typed;
         const char* want;
     } cases[] = {
         {{}, "fields: [ready last4 bt] | qr: <QR><S>Haus</S><P>geheim 12</P></QR>"},

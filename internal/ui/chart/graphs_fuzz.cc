@@ -1,5 +1,5 @@
 #include "internal/ui/chart/timeline.h"
-#include "internal/ui/history/graphs_file.h"
+#include "internal/ui/history/recorder.h"
 
 using namespace tarnwel;
 

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "internal/ui/demo/made_up.h"
 #include "internal/ui/demo/rewrite.h"
-#include "internal/ui/look/assets.h"
+#include "internal/ui/look/blocks.h"
 #include "internal/ui/server/server.h"
 #include "platform/crypto/random.h"
 #include "platform/files/files.h"

@@ -7,7 +7,7 @@
 #include "base/clock.h"
 #include "internal/cards/form.h"
 #include "internal/cards/integration.h"
-#include "internal/ui/demo/maker.h"
+#include "internal/ui/demo/rewrite.h"
 
 // The web page with a made-up home, as files that any web server can serve. The real server draws
 // every page, in memory; then each page is rewritten to work without it.

@@ -29,7 +29,6 @@ std::vector<health::Status> driverRows(WallTime now) {
 
 BridgeStatus madeUpBridge(WallTime now) {
     const Child ring{.Name = "Ring Bridge",
-                     .Port = 51830,
                      .Paired = true,
                      .Devices = {{"", "Alarm", "Ring", "Alarm Base Station"},
                                  {"", "Back Door", "Ring", "Contact Sensor"},
@@ -46,7 +45,7 @@ BridgeStatus madeUpBridge(WallTime now) {
                     {"", "Garage Timer", "Tarnwel", "Door reminder"},
                     {"", "Garage Left Open", "Tarnwel", "Door reminder"},
                     {"", "Movie Night", "Tarnwel", "Virtual switch"}},
-        .Cameras = {{"0", "Front Door", 40000, true}, {"1", "Driveway", 40001, true}},
+        .Cameras = {{"0", "Front Door", true}, {"1", "Driveway", true}},
         .Children = {ring},
         .Drivers = driverRows(now),
     };

@@ -3,13 +3,26 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
-#include "internal/ui/demo/maker.h"
+#include "platform/html/html.h"
 
 // Turns a page that the server drew into a static one. It reads only our own markup, in which every
 // value is escaped; it is no general HTML parser.
 namespace tarnwel::ui::demo {
+
+// Who publishes the demo. An empty field gets no link.
+struct Maker {
+    std::string Site;     // the site that serves the demo: "https://example.com"
+    std::string Product;  // the page about the helper
+    std::vector<std::string> Pages;
+
+    html::Markup Banner() const;                     // for the top of every page
+    html::Markup Head(std::string_view path) const;  // for the head of the page at that path
+};
+
+Maker OwnMaker(std::string product);  // as the build was configured
 
 // Where the export keeps the page of an address: "/files/matter-json/", "/range-1h/".
 std::string folderOf(std::string_view address);

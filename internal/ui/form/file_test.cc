@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "internal/ui/form/secrets.h"
 #include "tests/kit/folder.h"
 
 namespace tarnwel::form {

@@ -12,7 +12,6 @@ namespace {
 
 using cards::Field;
 using cards::Kind;
-using cards::Submitted;
 
 // A member's new value; none removes the member.
 using change = std::optional<json::Value>;
@@ -30,18 +29,18 @@ std::string inputName(std::string_view prefix, const Field& field) {
 }
 
 // Browsers may end lines with CR LF.
-std::string textOf(const Submitted& typed, const std::string& name) {
+std::string textOf(const http::Form& typed, const std::string& name) {
     auto text = typed.Get(name);
     std::erase(text, '\r');
     return text;
 }
 
-bool isTouched(const Submitted& typed, const std::string& input) {
+bool isTouched(const http::Form& typed, const std::string& input) {
     const auto shown = ShownName(input);
     return !typed.Has(shown) || textOf(typed, shown) != textOf(typed, input);
 }
 
-bool isTouched(const Submitted& typed, const cards::List& list) {
+bool isTouched(const http::Form& typed, const cards::List& list) {
     for (size_t row = 0;; row++) {
         const auto prefix = rowPrefix(list, row);
         const auto name = [&](const Field& field) { return inputName(prefix, field); };
@@ -139,7 +138,7 @@ bool isMistyped(const json::Value& object, const Field& field) {
 }
 
 Result<void> setAll(json::Value& object, const std::vector<Field>& fields, std::string_view prefix,
-                    const Submitted& typed) {
+                    const http::Form& typed) {
     object.MakeObject();
     for (const auto& field : fields) {
         const auto name = inputName(prefix, field);
@@ -151,13 +150,13 @@ Result<void> setAll(json::Value& object, const std::vector<Field>& fields, std::
 }
 
 // A ticked box alone adds no row, since some are ticked from the start.
-bool filledIn(const cards::List& list, const std::string& prefix, const Submitted& typed) {
+bool filledIn(const cards::List& list, const std::string& prefix, const http::Form& typed) {
     return std::ranges::any_of(list.Fields, [&](const Field& field) {
         return field.Kind != Kind::Bool && !Trim(typed.Get(inputName(prefix, field))).empty();
     });
 }
 
-Result<void> setRows(json::Value& object, const cards::List& list, const Submitted& typed) {
+Result<void> setRows(json::Value& object, const cards::List& list, const http::Form& typed) {
     const auto& stored = object[list.Key];
     const size_t newRow = stored.Items().size();
     std::vector<json::Value> kept;
@@ -206,7 +205,7 @@ Rows showRows(const cards::List& list, const json::Value& stored) {
 }
 
 // Whether the page that posted this showed other rows than those of `now`.
-bool isOutdated(const Rows& now, const Submitted& typed) {
+bool isOutdated(const Rows& now, const http::Form& typed) {
     const auto differs = [&](const Input& input) {
         const auto shown = ShownName(input.Name);
         return typed.Has(shown) && textOf(typed, shown) != input.Shown;
@@ -217,7 +216,7 @@ bool isOutdated(const Rows& now, const Submitted& typed) {
                now.Items, [&](const Row& row) { return std::ranges::any_of(row.Inputs, differs); });
 }
 
-void putBack(std::vector<Input>& inputs, const Submitted& typed) {
+void putBack(std::vector<Input>& inputs, const http::Form& typed) {
     for (auto& input : inputs) {
         if (!isTouched(typed, input.Name)) continue;
         const auto text = typed.Get(input.Name);
@@ -257,7 +256,7 @@ View Show(const cards::Form& form, const json::Value& object) {
     return view;
 }
 
-View ShowTyped(const cards::Form& form, const json::Value& object, const Submitted& typed) {
+View ShowTyped(const cards::Form& form, const json::Value& object, const http::Form& typed) {
     auto view = Show(form, object);
     putBack(view.Inputs, typed);
     for (auto& rows : view.Lists) {
@@ -270,7 +269,7 @@ View ShowTyped(const cards::Form& form, const json::Value& object, const Submitt
     return view;
 }
 
-Result<json::Value> Apply(const cards::Form& form, json::Value object, const Submitted& typed) {
+Result<json::Value> Apply(const cards::Form& form, json::Value object, const http::Form& typed) {
     TRY(setAll(object, form.Fields, topPrefix, typed));
     for (const auto& list : form.Lists) {
         if (!isOutdated(showRows(list, object[list.Key]), typed)) {

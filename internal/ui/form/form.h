@@ -7,7 +7,7 @@
 #include "base/result.h"
 #include "base/text.h"
 #include "internal/cards/form.h"
-#include "internal/cards/submitted.h"
+#include "platform/http/form.h"
 #include "platform/json/value.h"
 
 // Converts between a JSON object and the inputs of a form. An input is named "f.KEY", or
@@ -54,12 +54,11 @@ inline constexpr ErrorKind ErrOutdated{
 View Show(const cards::Form& form, const json::Value& object);
 // The form after a refusal: the rows of the stored object, with what was typed. The next post finds
 // its rows by number, so no row may be added or removed before it is saved.
-View ShowTyped(const cards::Form& form, const json::Value& object, const cards::Submitted& typed);
+View ShowTyped(const cards::Form& form, const json::Value& object, const http::Form& typed);
 
 // Returns the object with what was typed, or the problem of the first invalid field. Rows are
 // matched by number, so it fails if the person changed a list that has other rows by now.
-Result<json::Value> Apply(const cards::Form& form, json::Value object,
-                          const cards::Submitted& typed);
+Result<json::Value> Apply(const cards::Form& form, json::Value object, const http::Form& typed);
 
 // Parses a file's content. Blank text and null give an empty object.
 Result<json::Value> DecodeObject(std::string_view content);

@@ -8,7 +8,6 @@ namespace tarnwel::form {
 namespace {
 
 using cards::Kind;
-using cards::Submitted;
 
 const cards::Form lamps{
     .Fields = {{.Key = "hub.addr", .Label = "Address"},
@@ -27,33 +26,33 @@ const cards::Form lamps{
                           {.Key = "dims", .Label = "Dims", .Kind = Kind::Bool, .On = true}}}},
 };
 
-std::string applied(std::string_view stored, const Submitted& typed) {
+std::string applied(std::string_view stored, const http::Form& typed) {
     const auto object = Apply(lamps, *DecodeObject(stored), typed);
     return object ? json::Encode(*json::Parse(EncodeObject(*object))) : object.error().Text();
 }
 
 // What a browser posts from a form that nobody has changed.
-Submitted posted(const View& view) {
-    std::vector<Submitted::Pair> pairs;
+http::Form posted(const View& view) {
+    http::Form form;
     const auto add = [&](const std::vector<Input>& inputs) {
         for (const auto& input : inputs) {
-            pairs.emplace_back(input.Name, input.Checked ? "1" : input.Value);
-            pairs.emplace_back(ShownName(input.Name), input.Shown);
+            form.Add(input.Name, input.Checked ? "1" : input.Value);
+            form.Add(ShownName(input.Name), input.Shown);
         }
     };
     add(view.Inputs);
     for (const auto& row : view.Lists[0].Items) {
         add(row.Inputs);
-        if (row.Remove) pairs.emplace_back(row.RemoveName, "1");
+        if (row.Remove) form.Add(row.RemoveName, "1");
     }
-    return Submitted(pairs);
+    return form;
 }
 
 TEST(Form, Apply) {
     const struct {
         const char* name;
         const char* stored;
-        Submitted typed;
+        http::Form typed;
         const char* want;
     } cases[] = {
         {"each kind",
@@ -149,9 +148,9 @@ TEST(Form, AppliesOnlyWhatThePersonChanged) {
 
 TEST(Form, AfterARefusalTheRowsStillMeetTheirObjects) {
     const char* stored = R"({"lamps":[{"id":1,"name":"a"},{"id":2,"name":"b"}]})";
-    const Submitted typed{{"f.hub.key", "new key"},   {"f.port", "eighty"},
-                          {"l.lamps.0.-remove", "1"}, {"l.lamps.1.name", "b"},
-                          {"l.lamps.1.dims", "1"},    {"l.lamps.2.name", "c"}};
+    const http::Form typed{{"f.hub.key", "new key"},   {"f.port", "eighty"},
+                           {"l.lamps.0.-remove", "1"}, {"l.lamps.1.name", "b"},
+                           {"l.lamps.1.dims", "1"},    {"l.lamps.2.name", "c"}};
     auto view = ShowTyped(lamps, *DecodeObject(stored), typed);
     EXPECT_EQ(view.Inputs[1].Value, "");
     EXPECT_EQ(view.Inputs[2].Value, "eighty");

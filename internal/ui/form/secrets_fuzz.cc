@@ -1,7 +1,7 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "internal/ui/form/secrets.h"
+#include "internal/ui/form/file.h"
 
 namespace form = tarnwel::form;
 

@@ -5,7 +5,6 @@
 
 #include "base/text.h"
 #include "base/thread.h"
-#include "internal/ui/history/graphs_file.h"
 #include "platform/archive/gzip.h"
 #include "platform/files/files.h"
 #include "tests/kit/page/page.h"

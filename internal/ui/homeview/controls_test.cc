@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "internal/ui/homeview/tiles.h"
+#include "internal/ui/homeview/view.h"
 
 namespace tarnwel::ui::homeview {
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -96,5 +97,16 @@ Markup Each(const Items& items, const Drawer& draw) {
     for (const auto& item : items) all += draw(item);
     return all;
 }
+
+// A file that browsers fetch from /static/. All are built into the program.
+struct Asset {
+    std::string_view ContentType;
+    std::string_view Content;
+};
+std::optional<Asset> FindAsset(std::string_view name);  // "app.css"
+
+// "/static/app.css?v=0123456789". The number changes when any of the files does, so browsers may
+// cache them.
+std::string AssetAddress(std::string_view name);
 
 }  // namespace tarnwel::ui::look

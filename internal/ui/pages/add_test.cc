@@ -1,7 +1,6 @@
-#include "internal/ui/pages/add.h"
-
 #include <gmock/gmock.h>
 
+#include "internal/ui/pages/pages.h"
 #include "platform/files/files.h"
 #include "tests/kit/page/page.h"
 

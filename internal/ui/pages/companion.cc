@@ -1,8 +1,7 @@
-#include "internal/ui/pages/companion.h"
-
 #include <algorithm>
 
 #include "base/plural.h"
+#include "internal/ui/pages/pages.h"
 #include "platform/http/json_answer.h"
 
 namespace tarnwel::ui::pages {
@@ -11,6 +10,17 @@ namespace {
 constexpr int documentVersion = 1;  // of the homes and changes that this program reads
 constexpr size_t maxNameSize = 64;
 constexpr std::string_view defaultAppName = "Pendrake app";
+
+struct pairingRequest {
+    std::string Password;
+    std::string Code;  // if it is set, the password is ignored
+    std::string Name;
+};
+void Describe(json::Fields& fields, pairingRequest& request) {
+    fields("password", request.Password);
+    fields("code", request.Code);
+    fields("name", request.Name);
+}
 
 struct pairingAnswer {
     std::string ID;
@@ -43,45 +53,30 @@ Result<std::string> appName(std::string_view given) {
     return std::string(name.empty() ? defaultAppName : name);
 }
 
-std::string summary(const home::Snapshot& home, size_t size) {
+std::string summary(const home::Snapshot& home, const Visit& visit) {
     return Format("{}, {}, {} KB of {}", Plural(home.Rooms.size(), "room", "rooms"),
-                  Plural(home.Accessories.size(), "accessory", "accessories"), (size + 1023) / 1024,
-                  Companion::MaxHomeSize / 1024);
+                  Plural(home.Accessories.size(), "accessory", "accessories"),
+                  (visit.Request.Body.size() + 1023) / 1024, visit.MaxBodySize / 1024);
 }
 
-}  // namespace
-
-struct Companion::pairingRequest {
-    std::string Password;
-    std::string Code;  // if it is set, the password is ignored
-    std::string Name;
-
-    friend void Describe(json::Fields& fields, pairingRequest& request) {
-        fields("password", request.Password);
-        fields("code", request.Code);
-        fields("name", request.Name);
-    }
-};
-
-http::Response Companion::Pair(Visit& visit) {
-    if (frame.Config.Store.NeedsPassword())
-        return http::JsonError(409, "set the web page's password first");
-    if (const auto verdict = frame.Passwords.Wait(visit.Client()); verdict.Blocked()) {
-        return tooManyAttempts(verdict);
-    }
-    if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
-    auto request = json::Decode<pairingRequest>(visit.Request.Body, {.AnyCase = true});
-    if (!request) return http::JsonError(400, request.error().Text());
-    const auto name = appName(request->Name);
-    if (!name) return http::JsonError(400, name.error().Text());
-    request->Name = *name;
-    return pair(*request, visit.Client());
+bool proves(const Config& config, const pairingRequest& request) {
+    if (request.Code.empty()) return config.Store.CheckPassword(request.Password);
+    return config.PairCodes != nullptr &&
+           config.PairCodes->Take(request.Code, config.Clock.Now().Mono);
 }
 
-http::Response Companion::pair(const pairingRequest& request, const std::string& client) {
+void forgetHomeOfUnpairedApp(Frame& frame) {
+    const auto sender = frame.Home.View(frame.Config.Now()).SenderID;
+    const auto paired = frame.Config.Store.Senders();
+    if (sender.empty() || std::ranges::count(paired, sender, &Sender::ID) > 0) return;
+    frame.ForgetHome(sender);
+    frame.Config.Logf("ui: forgot the home an unpaired app had sent");
+}
+
+http::Response pair(Frame& frame, const pairingRequest& request, const std::string& client) {
     const auto& config = frame.Config;
     const bool byCode = !request.Code.empty();
-    const auto verdict = frame.Passwords.Check(client, [&] { return proves(request); });
+    const auto verdict = frame.Passwords.Check(client, [&] { return proves(config, request); });
     if (verdict.Blocked()) return tooManyAttempts(verdict);
     if (!verdict.Passed && byCode) {
         config.Logf("ui: wrong or old pairing code from " + client);
@@ -95,29 +90,30 @@ http::Response Companion::pair(const pairingRequest& request, const std::string&
 
     const auto pairing = config.Store.AddSender(request.Name, config.Now());
     if (!pairing) return http::JsonError(500, "couldn't save");
-    forgetHomeOfUnpairedApp();  // the new pairing may have replaced that app's
+    forgetHomeOfUnpairedApp(frame);  // the new pairing may have replaced that app's
     config.Logf("ui: paired {} from {} to send the home, with {}", Quote(request.Name), client,
                 byCode ? "a code from the home" : "the password");
     return http::JsonAnswer(200, pairingAnswer{pairing->Sender.ID, pairing->Token});
 }
 
-bool Companion::proves(const pairingRequest& request) const {
-    const auto& config = frame.Config;
-    if (request.Code.empty()) return config.Store.CheckPassword(request.Password);
-    return config.PairCodes != nullptr &&
-           config.PairCodes->Take(request.Code, config.Clock.Now().Mono);
+}  // namespace
+
+http::Response AppPair(Frame& frame, Visit& visit) {
+    if (frame.Config.Store.NeedsPassword())
+        return http::JsonError(409, "set the web page's password first");
+    if (const auto verdict = frame.Passwords.Wait(visit.Client()); verdict.Blocked()) {
+        return tooManyAttempts(verdict);
+    }
+    if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
+    auto request = json::Decode<pairingRequest>(visit.Request.Body, {.AnyCase = true});
+    if (!request) return http::JsonError(400, request.error().Text());
+    const auto name = appName(request->Name);
+    if (!name) return http::JsonError(400, name.error().Text());
+    request->Name = *name;
+    return pair(frame, *request, visit.Client());
 }
 
-void Companion::forgetHomeOfUnpairedApp() {
-    const auto sender = home.View(frame.Config.Now()).SenderID;
-    const auto paired = frame.Config.Store.Senders();
-    if (sender.empty() || std::ranges::count(paired, sender, &Sender::ID) > 0) return;
-    home.Forget(sender);
-    homeForgotten();
-    frame.Config.Logf("ui: forgot the home an unpaired app had sent");
-}
-
-http::Response Companion::SignIn(Visit& visit) {
+http::Response AppSignIn(Frame& frame, Visit& visit) {
     auto& store = frame.Config.Store;
     const auto target = LocalPath(visit.Request.QueryValue("next"));
     const auto app = store.SenderFor(visit.BearerToken());
@@ -128,42 +124,52 @@ http::Response Companion::SignIn(Visit& visit) {
     return frame.SignedIn(visit, visit.Redirect(target), app->ID);
 }
 
-http::Response Companion::PutHome(Visit& visit) {
+http::Response AppHome(Frame& frame, Visit& visit) {
     if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
     auto sent = home::Decode(visit.Request.Body);
     if (!sent) return http::JsonError(400, sent.error().Text());
-    const auto what = summary(*sent, visit.Request.Body.size());
-    home.Put(*std::move(sent), visit.Sender.ID, visit.Sender.Name, frame.Config.Clock.Now());
+    const auto what = summary(*sent, visit);
+    frame.Home.Put(*std::move(sent), visit.Sender.ID, visit.Sender.Name, frame.Config.Clock.Now());
     // If the app was unpaired just before Put, this home wasn't forgotten with it.
     if (!frame.Config.Store.SenderFor(visit.BearerToken())) {
-        forgetHomeOfUnpairedApp();
-        return Unauthorized();
+        forgetHomeOfUnpairedApp(frame);
+        return AppUnauthorized();
     }
     frame.Config.Logf("ui: the home from {}: {}", Quote(visit.Sender.Name), what);
     return {.Status = 204};
 }
 
-http::Response Companion::PostChanges(Visit& visit) {
+http::Response AppChanges(Frame& frame, Visit& visit) {
     if (const auto read = visit.ReadBody(); !read) return refuseBody(visit, read.error());
     const auto changes = home::DecodeChanges(visit.Request.Body);
     if (!changes) return http::JsonError(400, changes.error().Text());
-    const auto applied = home.Apply(*changes, visit.Sender.ID, frame.Config.Clock.Now());
+    const auto applied = frame.Home.Apply(*changes, visit.Sender.ID, frame.Config.Clock.Now());
     if (!applied) return http::JsonError(409, applied.error().Text());
     return http::JsonAnswer(200, std::map<std::string, int>{{"applied", *applied}});
 }
 
-http::Response Companion::Unpair(Visit& visit) {
+http::Response AppUnpair(Frame& frame, Visit& visit) {
     // The pairing has ended even if that isn't saved. The app can't delete its home later, so it
     // goes now.
     const auto saved = frame.Config.Store.ForgetSender(visit.Sender.ID);
-    home.Forget(visit.Sender.ID);
-    homeForgotten();
+    frame.ForgetHome(visit.Sender.ID);
     frame.Config.Logf("ui: {} unpaired itself from the Home tab", Quote(visit.Sender.Name));
     return saved ? http::Response{.Status = 204} : http::JsonError(500, "couldn't save");
 }
 
-http::Response Companion::Unauthorized() {
-    return http::JsonError(401, "unauthorized: pair again");
+http::Response AppUnauthorized() { return http::JsonError(401, "unauthorized: pair again"); }
+
+http::Response HookPost(Frame& frame, Visit& visit) {
+    const auto& config = frame.Config;
+    if (!config.CallHook) return http::NotFound();
+    const auto verdict = frame.HookCalls.Check(visit.Client(), [&] {
+        return config.CallHook(visit.Request.PathValue("token")).has_value();
+    });
+    if (verdict.Passed) return {.Status = 204};
+    if (!verdict.Blocked()) return http::NotFound();
+    auto refusal = http::PlainText(429, "too many wrong addresses; try again later");
+    refusal.Headers.Add("Retry-After", std::to_string(verdict.Seconds()));
+    return refusal;
 }
 
 }  // namespace tarnwel::ui::pages

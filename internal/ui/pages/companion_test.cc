@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "internal/ui/history/graphs_file.h"
+#include "internal/ui/history/recorder.h"
 #include "platform/files/files.h"
 #include "platform/json/value.h"
 #include "tests/kit/page/page.h"

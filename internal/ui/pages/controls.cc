@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "internal/ui/look/assets.h"
+#include "internal/ui/look/blocks.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -65,12 +65,6 @@ Markup input(const form::Input& input) {
 }
 
 }  // namespace
-
-cards::Submitted Typed(Visit& visit) {
-    std::vector<cards::Submitted::Pair> pairs;
-    for (const auto& [name, value] : visit.Form()) pairs.emplace_back(name, value);
-    return cards::Submitted(std::move(pairs));
-}
 
 std::string CardPath(std::string_view id, std::string_view field, std::string_view value) {
     auto path = "/add/" + http::EscapePath(id);

@@ -13,8 +13,6 @@
 // Shared by the pages that draw the drivers' descriptions (internal/cards).
 namespace tarnwel::ui::pages {
 
-cards::Submitted Typed(Visit& visit);
-
 // "/add/lamp", or "/add/lamp?addr=10.0.0.7" with a value for one of its fields.
 std::string CardPath(std::string_view id, std::string_view field = "", std::string_view value = "");
 Markup Picture(cards::Icon icon);

@@ -1,12 +1,9 @@
-#include "internal/ui/pages/device.h"
-
 #include <optional>
 
 #include "base/text.h"
 #include "internal/ui/form/form.h"
-#include "internal/ui/look/blocks.h"
-#include "internal/ui/pages/camera_settings.h"
 #include "internal/ui/pages/controls.h"
+#include "internal/ui/pages/pages.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -90,7 +87,7 @@ form::View stored(const device& device) {
     return device.Form ? form::Show(*device.Form, device.Values) : form::View();
 }
 
-Result<void> save(const Config& config, const device& device, const cards::Submitted& typed) {
+Result<void> save(const Config& config, const device& device, const http::Form& typed) {
     TRY(const auto values, form::Apply(*device.Form, device.Values, typed));
     return config.Devices->Save(device.Key, values);
 }
@@ -111,7 +108,7 @@ http::Response DevicePost(Frame& frame, Visit& visit) {
         return render(frame, *device, stored(*device),
                       {.Error = "Not saved: " + read.error().Text()});
     }
-    const auto typed = Typed(visit);
+    const auto& typed = visit.Form();
     if (const auto saved = save(config, *device, typed); !saved) {
         return render(frame, *device, form::ShowTyped(*device->Form, device->Values, typed),
                       {.Error = "Not saved: " + saved.error().Text()});

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "internal/ui/pages/discovered.h"
+#include "internal/ui/pages/pages.h"
 #include "tests/kit/page/page.h"
 
 namespace tarnwel::ui::pages {

@@ -1,12 +1,11 @@
-#include "internal/ui/pages/file.h"
+#include "internal/ui/form/file.h"
 
 #include <algorithm>
 
 #include "base/text.h"
 #include "internal/ui/form/form.h"
-#include "internal/ui/form/secrets.h"
-#include "internal/ui/look/blocks.h"
 #include "internal/ui/pages/controls.h"
+#include "internal/ui/pages/pages.h"
 #include "platform/crypto/hash.h"
 
 namespace tarnwel::ui::pages {
@@ -109,7 +108,7 @@ public:
         return showStoredText();
     }
 
-    http::Response SaveForm(const cards::Submitted& typed) {
+    http::Response SaveForm(const http::Form& typed) {
         const auto& fields = *description.Form;
         const auto stored = storedObject();
         if (!stored) {
@@ -215,7 +214,7 @@ http::Response FilePost(Frame& frame, Visit& visit) {
                                                                     : read.error());
     }
     const auto action = visit.Value("action");
-    if (action == "form" && file->Form) return editor.SaveForm(Typed(visit));
+    if (action == "form" && file->Form) return editor.SaveForm(visit.Form());
     if (action == "delete") return editor.Remove();
     return editor.SaveText(visit.Value("text"), visit.Value(form::ShownName("text")));
 }

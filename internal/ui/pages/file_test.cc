@@ -1,10 +1,10 @@
-#include "internal/ui/pages/file.h"
+#include "internal/ui/form/file.h"
 
 #include <gmock/gmock.h>
 
 #include <regex>
 
-#include "internal/ui/form/secrets.h"
+#include "internal/ui/pages/pages.h"
 #include "tests/kit/page/page.h"
 
 namespace tarnwel::ui::pages {
@@ -61,7 +61,7 @@ TEST_F(FileTest, ARefusalKeepsTheFileAndTheTypedText) {
         {{{"action", "form"}, {"f.port", "007"}},
          R"(Not saved: Port: "007" isn't a whole number)",
          R"(value="007")"},
-        {{{"action", "form"}, {"f.port", std::string(MaxFilePostSize, '1')}},
+        {{{"action", "form"}, {"f.port", std::string(4 * form::MaxFileSize, '1')}},
          "Not saved: the file is too big",
          ""},
     };

@@ -3,17 +3,15 @@
 #include <string>
 #include <string_view>
 
+#include "internal/home/state.h"
 #include "internal/ui/config.h"
+#include "internal/ui/history/recorder.h"
 #include "internal/ui/limiter.h"
 #include "internal/ui/look/blocks.h"
+#include "internal/ui/pages/pending_adds.h"
+#include "internal/ui/pages/redraw.h"
 #include "internal/ui/pages/visit.h"
-#include "platform/html/html.h"
-#include "platform/http/message.h"
 
-// Each page has a file of its own, with its markup and a handler for each of its routes in
-// server/routes.cc. A page with state is a class, whose handlers are `http::Response (Visit&)`. For
-// the others they are functions `http::Response (Frame&, Visit&)`. Handlers run on many threads at
-// once.
 namespace tarnwel::ui::pages {
 
 using html::Markup;
@@ -52,14 +50,19 @@ struct RestartOffer {
     look::Style Style = look::Style::Main;
 };
 
-// Shared by all pages.
+// The layout and the state of all pages.
 class Frame {
 public:
-    explicit Frame(ui::Config config);
+    Frame(ui::Config config, home::State& home);
 
     const ui::Config Config;
     const std::string Boot;  // identifies this run of the program, so that a page notices a restart
-    Limiter Passwords;       // limits guesses of the setup code and the password
+    home::State& Home;       // as the companion app has sent it
+    history::Recorder Graphs;
+    Limiter Passwords;  // limits guesses of the setup code and the password
+    Limiter HookCalls;  // separate, so that a device with an old address can't lock the owner out
+    PendingAdds Adds;
+    Drawings HomeDrawings;
 
     // A whole page: the content within the layout.
     http::Response Render(const Page& page, const Markup& content) const;
@@ -73,6 +76,9 @@ public:
 
     // Whether the saved devices differ from those that the bridge started with.
     bool DevicesWait() const;
+
+    // Forgets the home and its graphs, on the disk too, if this app has sent it. "" is any app.
+    void ForgetHome(std::string_view sender = "");
 
     // "tarnwel-server ui code", as it must be typed on this computer.
     std::string Cmd(std::string_view arguments) const;

@@ -3,7 +3,7 @@
 
 #include <regex>
 
-#include "internal/ui/history/graphs_file.h"
+#include "internal/ui/history/recorder.h"
 #include "platform/archive/gzip.h"
 #include "tests/kit/page/page.h"
 

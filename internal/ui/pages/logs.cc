@@ -1,6 +1,6 @@
-#include "internal/ui/pages/logs.h"
-
 #include <algorithm>
+
+#include "internal/ui/pages/pages.h"
 
 namespace tarnwel::ui::pages {
 namespace {

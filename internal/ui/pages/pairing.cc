@@ -1,8 +1,7 @@
-#include "internal/ui/pages/pairing.h"
-
 #include <algorithm>
 
 #include "base/plural.h"
+#include "internal/ui/pages/pages.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -55,7 +54,7 @@ Markup paired(const Status& status, bool inWizard) {
         rows += Each(bridge->Cameras, rowOfItsOwn);
     }
     const auto fabrics = Each(status.Fabrics, [](const Fabric& fabric) {
-        return Write("<li>{}</li>", FabricLine(fabric));
+        return Write("<li>Fabric {}: {}</li>", fabric.Index, FabricText(fabric));
     });
     return Write(
         R"(<div id="paired" hx-get="{}" hx-trigger="every 3s" )"
@@ -250,10 +249,6 @@ std::string FabricText(const Fabric& fabric) {
         text += ", the Home app's companion pairing, usually beside an Apple Home fabric";
     }
     return fabric.Label.empty() ? text : Format("{}, “{}”", text, fabric.Label);
-}
-
-std::string FabricLine(const Fabric& fabric) {
-    return Format("Fabric {}: {}", fabric.Index, FabricText(fabric));
 }
 
 std::string FabricCount(size_t count) { return Plural(count, "Matter fabric", "Matter fabrics"); }

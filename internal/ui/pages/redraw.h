@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <optional>
@@ -78,6 +79,8 @@ public:
     // answer gets lost. Drops the oldest drawings if there are too many.
     void Keep(Drawing drawing, std::string_view before);
     std::optional<Drawing> Find(std::string_view token) const;
+
+    std::atomic<size_t> PageSize = 0;  // of the last one, in octets
 
 private:
     mutable Mutex mutex;

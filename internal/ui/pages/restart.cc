@@ -1,7 +1,5 @@
-#include "internal/ui/pages/restart.h"
-
 #include "internal/ui/look/words.h"
-#include "internal/ui/pages/pairing.h"
+#include "internal/ui/pages/pages.h"
 
 namespace tarnwel::ui::pages {
 namespace {

@@ -1,18 +1,126 @@
-#include "internal/ui/pages/settings.h"
+#include <map>
+#include <utility>
 
 #include "base/join.h"
 #include "internal/ui/form/file.h"
-#include "internal/ui/pages/helper_form.h"
-#include "internal/ui/pages/restart.h"
+#include "internal/ui/form/form.h"
+#include "internal/ui/pages/pages.h"
 #include "platform/http/router.h"
 
 namespace tarnwel::ui::pages {
 namespace {
 
 using html::Write;
+using look::Button;
 using look::Card;
 using look::Draw;
 using look::Fact;
+
+// The helper's settings as a form, on the settings page and in the wizard. Its fields are named as
+// the options are. Those that the command line gave are shown, but neither read nor saved. Others
+// are only saved when the person has changed them: the home app may have asked for more accessories
+// while the page was open.
+class helperForm {
+public:
+    explicit helperForm(const Frame& frame)  // with the settings of the next start
+        : config(frame.Config), saved(frame.Next().Values), values(saved) {}
+
+    // Takes what was posted, and says whether all of it is sound.
+    bool Read(const http::Form& posted) {
+        for (const auto& setting : AllSettings()) {
+            if (setting.Label.empty() || config.Locked.contains(setting.Option)) continue;
+            read(setting, posted);
+            if (!setting.Fits(values)) problems[setting.Option] = setting.Problem;
+        }
+        return problems.empty();
+    }
+
+    Result<std::vector<std::string>> Save() const {
+        return SaveValues(config.Dir, values, changed, config.Logf);
+    }
+
+    // For within a <form>.
+    Markup Fields() const {
+        std::vector<std::pair<std::string, Markup>> groups;
+        for (const auto& setting : AllSettings()) {
+            if (setting.Label.empty() || (setting.NeedsUpdater && !config.Update)) continue;
+            if (groups.empty() || groups.back().first != setting.Group) {
+                groups.emplace_back(setting.Group, Markup());
+            }
+            groups.back().second += draw(setting);
+        }
+        return look::Each(groups, [](const auto& group) {
+            return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", group.first,
+                         group.second);
+        });
+    }
+
+private:
+    void read(const Setting& setting, const http::Form& posted) {
+        const auto* const option = setting.Option;
+        const auto* const box = std::get_if<Setting::Box>(&setting.Value);
+        // An empty box sends nothing, so one that not every form has comes after a hidden "0".
+        if (!posted.Has(option) && (box == nullptr || setting.NeedsUpdater)) return;
+        const std::string typed(Trim(posted.Last(option)));
+        const auto shown = form::ShownName(option);
+        if (posted.Has(shown) && posted.Get(shown) == typed) return;
+        changed.emplace_back(option);
+        if (const auto* const text = std::get_if<Setting::Text>(&setting.Value)) {
+            values.*text->Of = typed;
+        } else if (box != nullptr) {
+            values.*box->Of = !typed.empty() && typed != "0";
+        } else if (const auto number = ParseNumber<int>(typed)) {
+            values.*std::get<Setting::Number>(setting.Value).Of = *number;
+        } else {
+            mistyped[option] = typed;
+            problems[option] = "A number.";
+        }
+    }
+
+    Markup draw(const Setting& setting) const {
+        const bool locked = config.Locked.contains(setting.Option);
+        look::Field field{.Name = setting.Option,
+                          .Label = setting.Label,
+                          .Help = setting.Hint,
+                          .LockedBy = locked ? setting.Option : ""};
+        if (problems.contains(field.Name)) field.Problem = problems.at(field.Name);
+        // Before the field comes what it posts while nobody touches it.
+        const auto after = [&](const std::string& untouched, const Markup& drawn) {
+            return look::When(!locked, look::Hidden(form::ShownName(field.Name), untouched)) +=
+                   drawn;
+        };
+
+        if (const auto* const box = std::get_if<Setting::Box>(&setting.Value)) {
+            const auto* const empty = setting.NeedsUpdater ? "0" : "";
+            return after(saved.*box->Of ? "1" : empty,
+                         look::When(*empty != 0 && !locked, look::Hidden(field.Name, empty)) +=
+                         look::Checkbox(field, values.*box->Of));
+        }
+        if (const auto* const text = std::get_if<Setting::Text>(&setting.Value)) {
+            field.Value = values.*text->Of;
+            field.Attributes = text->Attributes;
+            return after(saved.*text->Of, look::Draw(field));
+        }
+        const auto& number = std::get<Setting::Number>(setting.Value);
+        if (mistyped.contains(field.Name)) {
+            field.Value = mistyped.at(field.Name);  // a field for numbers wouldn't show it
+        } else {
+            field.Value = std::to_string(values.*number.Of);
+            field.Type = "number";
+            field.Attributes = Write(R"(required min="{}" max="{}")", number.Min, number.Max);
+        }
+        return after(std::to_string(saved.*number.Of), look::Draw(field));
+    }
+
+    const Config& config;
+    const Values saved;
+    Values values;
+    std::vector<std::string> changed;             // options
+    std::map<std::string, std::string> problems;  // by option
+    std::map<std::string, std::string> mistyped;  // what came in place of a number
+};
+
+// ---- The page "Settings"
 
 Markup runningCard(const Config& config) {
     const auto& now = config.Running;
@@ -28,10 +136,10 @@ Markup runningCard(const Config& config) {
     return Draw(Card{.Title = "Running now"}, Write(R"(<dl class="facts">{}</dl>)", facts));
 }
 
-Markup formCard(const HelperForm& form) {
+Markup formCard(const helperForm& form) {
     return Write(R"(<form class="card major" method="post" action="/settings">{}
 <div class="row">{}<small>Takes effect when the helper next starts.</small></div></form>)",
-                 form.Fields(), Draw(look::Button{.Label = "Save", .Busy = "Saving…"}));
+                 form.Fields(), Draw(Button{.Label = "Save", .Busy = "Saving…"}));
 }
 
 Markup filesCard(const Config& config) {
@@ -71,7 +179,7 @@ Markup head(const Config& config) {
             SettingsFile, look::When(!config.Locked.empty(), locks)));
 }
 
-http::Response render(const Frame& frame, const HelperForm& form, const std::string& flash,
+http::Response render(const Frame& frame, const helperForm& form, const std::string& flash,
                       const std::string& error) {
     const auto& config = frame.Config;
     const auto content =
@@ -87,15 +195,80 @@ http::Response render(const Frame& frame, const HelperForm& form, const std::str
                         content);
 }
 
+// ---- The wizard
+
+struct step {
+    const char* Name;
+    const char* Label;
+
+    std::string Address() const { return Format("/wizard?step={}", Name); }
+};
+
+constexpr step helperStep{"helper", "Helper"};
+constexpr step applyStep{"apply", "Apply"};
+constexpr step pairStep{"pair", "Pair"};
+
+http::Response renderStep(const Frame& frame, const step& current, const Markup& content,
+                          const std::string& error) {
+    Markup steps;
+    for (const auto* step : {&helperStep, &applyStep, &pairStep}) {
+        steps +=
+            Write(R"(<li><a href="{}"{}>{}</a></li>)", step->Address(),
+                  look::When(step == &current, Markup(R"( aria-current="step")")), step->Label);
+    }
+    const auto head = look::Head("Set up", {}, Write(R"(<ol class="progress">{}</ol>)", steps));
+    return frame.Render({.Title = "Set up", .Error = error, .Head = head},
+                        frame.RestoreNotice() += content);
+}
+
+http::Response helperPage(const Frame& frame, const helperForm& form,
+                          const std::string& error = "") {
+    const auto content = Write(R"(<form class="card" method="post" action="/wizard">{}{}
+<div class="row">{}<small>All of this can be changed later, under Settings.</small></div></form>)",
+                               look::Hidden("step", helperStep.Name), form.Fields(),
+                               Draw(Button{.Label = "Next", .Busy = "Saving…"}));
+    return renderStep(frame, helperStep, content, error);
+}
+
+http::Response applyPage(const Frame& frame) {
+    const auto content =
+        frame.Next().Pending
+            ? Write(R"({}<div class="row">{}{}</div>)",
+                    look::Empty("rotate-cw", "Apply the settings",
+                                Markup("The helper runs with these settings once it restarts.")),
+                    frame.RestartButton({.Next = pairStep.Address()}),
+                    look::LinkButton("Skip", pairStep.Address(), look::Style::Secondary))
+            : Write(R"({}<div class="row">{}</div>)",
+                    look::Empty("check", "Nothing to apply",
+                                Markup("The helper runs with these settings already.")),
+                    look::LinkButton("Next", pairStep.Address()));
+    return renderStep(frame, applyStep,
+                      Write(R"(<section class="card centered">{}</section>)", content), "");
+}
+
+http::Response pairPage(const Frame& frame, const std::string& error = "") {
+    const auto instructions = Markup(R"(<ol class="steps">
+<li>Show a setup code below.</li>
+<li>In the Home app, tap <b>+</b> and <b>Add Accessory</b>, and scan the code. On the phone that shows this page, choose <b>More options</b> there and type it.</li>
+<li>Home calls the accessory uncertified. Choose <b>Add Anyway</b>.</li>
+</ol>)");
+    const auto content = Write(
+        R"({}<form class="row" method="post" action="/wizard">{}{}<small>You can also pair later, under Pairing.</small></form>)",
+        Draw(Card{.Title = "Pair with Apple Home"},
+             Write("{}{}", instructions, PairingForWizard(frame))),
+        look::Hidden("step", "finish"), Draw(Button{.Label = "Go to the dashboard"}));
+    return renderStep(frame, pairStep, content, error);
+}
+
 }  // namespace
 
 http::Response SettingsPage(Frame& frame, Visit&) {
-    return render(frame, HelperForm(frame), "", "");
+    return render(frame, helperForm(frame), "", "");
 }
 
 http::Response SettingsPost(Frame& frame, Visit& visit) {
     if (const auto read = visit.ReadForm(); !read) return http::BodyRefused(read.error());
-    HelperForm form(frame);
+    helperForm form(frame);
     if (!form.Read(visit.Form()))
         return render(frame, form, "", "Not saved. Check the marked settings.");
     const auto faults = form.Save();
@@ -108,7 +281,30 @@ http::Response SettingsPost(Frame& frame, Visit& visit) {
         "{} was damaged ({}), so check that the other settings are still right. The old "
         "file is kept as {}.bad.",
         SettingsFile, JoinTexts(*faults, ", "), SettingsFile);
-    return render(frame, HelperForm(frame), flash, faults->empty() ? "" : damage);
+    return render(frame, helperForm(frame), flash, faults->empty() ? "" : damage);
+}
+
+http::Response WizardPage(Frame& frame, Visit& visit) {
+    const auto step = visit.Value("step");
+    if (step == applyStep.Name) return applyPage(frame);
+    if (step == pairStep.Name) return pairPage(frame);
+    return helperPage(frame, helperForm(frame));
+}
+
+http::Response WizardPost(Frame& frame, Visit& visit) {
+    if (const auto read = visit.ReadForm(); !read) return http::BodyRefused(read.error());
+    const auto step = visit.Value("step");
+    if (step == "finish") {
+        const auto done = frame.Config.Store.SetWizardDone();
+        return done ? visit.Redirect("/") : pairPage(frame, done.error().Text());
+    }
+    if (step != helperStep.Name) return visit.Redirect("/wizard");
+
+    helperForm form(frame);
+    if (!form.Read(visit.Form())) return helperPage(frame, form, "Check the marked settings.");
+    const auto saved = form.Save();
+    return saved ? visit.Redirect(applyStep.Address())
+                 : helperPage(frame, form, saved.error().Text());
 }
 
 }  // namespace tarnwel::ui::pages

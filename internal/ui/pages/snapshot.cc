@@ -1,11 +1,9 @@
-#include "internal/ui/pages/snapshot.h"
-
 #include <algorithm>
 
 #include "base/plural.h"
 #include "internal/snapshot/restore.h"
 #include "internal/ui/look/words.h"
-#include "internal/ui/pages/pairing.h"
+#include "internal/ui/pages/pages.h"
 
 namespace tarnwel::ui::pages {
 namespace {

@@ -1,38 +1,22 @@
 #include "internal/ui/server/routes.h"
 
-#include "internal/ui/look/assets.h"
-#include "internal/ui/pages/camera.h"
-#include "internal/ui/pages/camera_settings.h"
-#include "internal/ui/pages/device.h"
-#include "internal/ui/pages/devices.h"
-#include "internal/ui/pages/file.h"
-#include "internal/ui/pages/logs.h"
-#include "internal/ui/pages/pairing.h"
-#include "internal/ui/pages/restart.h"
-#include "internal/ui/pages/settings.h"
-#include "internal/ui/pages/snapshot.h"
-#include "internal/ui/pages/wizard.h"
+#include "internal/ui/form/file.h"
+#include "internal/ui/look/blocks.h"
+#include "internal/ui/pages/pages.h"
 
 namespace tarnwel::ui::server {
 namespace {
 
-using pages::Visit;
+using namespace pages;
+using enum access;
 
 constexpr size_t KiB = 1024;
 constexpr size_t noBody = 0;
 constexpr size_t aForm = 64 * KiB;
+// Enough for the largest file with each octet sent as "%XX", and for the other fields.
+constexpr size_t aFile = 3 * form::MaxFileSize + KiB;
 
-template <class Page, class Handler>
-auto to(Page& page, Handler Page::*handler) {
-    return [&page, handler](Visit& visit) { return (page.*handler)(visit); };
-}
-
-// For a page without state: its handler is a function.
-auto to(pages::Frame& frame, http::Response (*handler)(pages::Frame&, Visit&)) {
-    return [&frame, handler](Visit& visit) { return handler(frame, visit); };
-}
-
-http::Response staticFile(Visit& visit) {
+http::Response staticFile(Frame&, Visit& visit) {
     const auto asset = look::FindAsset(visit.Request.PathValue("name"));
     if (!asset) return http::NotFound();
     return {.Headers = {{"Content-Type", std::string(asset->ContentType)},
@@ -40,94 +24,90 @@ http::Response staticFile(Visit& visit) {
             .Body = std::string(asset->Content)};
 }
 
-http::Response healthCheck(pages::Frame& frame, Visit&) {
+http::Response healthCheck(Frame& frame, Visit&) {
     auto answer = http::PlainText(200, "ok");
     answer.Headers.Add("Tarnwel-Helper-Version", frame.Config.Version);
     return answer;
 }
 
+constexpr route table[] = {
+    {"GET /static/{name}", Anybody, noBody, staticFile},
+    {"GET /healthz", Anybody, noBody, healthCheck},
+
+    // Signing in
+    {"GET /setup", Anybody, noBody, SetupPage},
+    {"POST /setup", Anybody, aForm, SetupPost},
+    {"GET /login", Anybody, noBody, LoginPage},
+    {"POST /login", Anybody, aForm, LoginPost},
+    {"POST /logout", Owner, aForm, Logout},
+
+    // The dashboard and the home
+    {"GET /{$}", Owner, noBody, DashboardPage},
+    {"GET /part/dashboard", Owner, noBody, DashboardPart},
+    {"POST /timers/{n}/cancel", Owner, aForm, CancelTimer},
+    {"POST /drivers/restart", Owner, aForm, RestartDriver},
+    {"GET /home", Owner, noBody, HomePage},
+    {"GET /part/home", Owner, noBody, HomePart},
+    {"POST /home/forget", Owner, aForm, HomeForget},
+    {"POST /home/apps/{id}/unpair", Owner, aForm, HomeUnpair},
+
+    // Settings
+    {"GET /wizard", Owner, noBody, WizardPage},
+    {"POST /wizard", Owner, aForm, WizardPost},
+    {"GET /settings", Owner, noBody, SettingsPage},
+    {"POST /settings", Owner, aForm, SettingsPost},
+
+    // Devices
+    {"GET /devices", Owner, noBody, DevicesPage},
+    {"GET /part/discovered", Owner, noBody, DiscoveredPart},
+    {"POST /discover", Owner, aForm, DiscoverPost},
+    {"GET /add", Owner, noBody, AddPage},
+    {"GET /add/{id}", Owner, noBody, CardPage},
+    {"POST /add/{id}", Owner, aForm, CardPost},
+    {"GET /device/{key}", Owner, noBody, DevicePage},
+    {"POST /device/{key}", Owner, aForm, DevicePost},
+    {"GET /camera/{key}", Owner, noBody, CameraPage},
+    {"POST /camera/{key}/read", Owner, aForm, CameraRead},
+    {"POST /camera/{key}", Owner, aForm, CameraWrite},
+    {"POST /camera/{key}/ptz/{what}", Owner, aForm, CameraPanAndTilt},
+    // For pages that were opened before an update.
+    {"POST /device/{key}/camera/read", Owner, aForm, CameraRead},
+    {"POST /device/{key}/camera", Owner, aForm, CameraWrite},
+    {"GET /files/{name}", Owner, noBody, FilePage},
+    {"POST /files/{name}", Owner, aFile, FilePost},
+
+    // Pairing, the log and upkeep
+    {"GET /pair", Owner, noBody, PairPage},
+    {"POST /pair/{which}", Owner, aForm, PairReveal},
+    {"GET /part/paired", Owner, noBody, PairedPart},
+    {"GET /logs", Owner, noBody, LogsPage},
+    {"GET /part/logs", Owner, noBody, LogsPart},
+    {"GET /logs.txt", Owner, noBody, LogsText},
+    {"GET /snapshot", Owner, noBody, SnapshotPage},
+    {"POST /snapshot/download", Owner, aForm, SnapshotDownload},
+    {"POST /snapshot/restore", Owner, 30 * 1024 * KiB, SnapshotRestore},
+    // A page that answers a form has the form's address, and "Back" requests that with GET.
+    {"GET /snapshot/download", Owner, noBody, SnapshotPage},
+    {"GET /snapshot/restore", Owner, noBody, SnapshotPage},
+    {"POST /snapshot/cancel", Owner, aForm, SnapshotCancel},
+    {"POST /restart", Owner, aForm, RestartPost},
+    {"GET /part/restart", Owner, noBody, RestartWait},
+    {"POST /update/check", Owner, aForm, UpdateCheck},
+    {"POST /update", Owner, aForm, UpdatePost},
+    {"GET /account", Owner, noBody, AccountPage},
+    {"POST /account", Owner, aForm, AccountPost},
+
+    // For other programs
+    {"POST /hook/{token}", Anybody, noBody, HookPost},
+    {"POST /v1/home/pair", Anybody, 4 * KiB, AppPair},
+    {"GET /v1/home/signin", Anybody, noBody, AppSignIn},
+    {"PUT /v1/home", App, 2048 * KiB, AppHome},
+    {"POST /v1/home/changes", App, 256 * KiB, AppChanges},
+    {"DELETE /v1/home/pair", App, noBody, AppUnpair},
+};
+
 }  // namespace
 
-std::vector<route> routes(site& site) {
-    using enum access;
-    using namespace pages;
-    return {
-        {"GET /static/{name}", Anybody, noBody, staticFile},
-        {"GET /healthz", Anybody, noBody, to(site.Frame, healthCheck)},
-
-        // Signing in
-        {"GET /setup", Anybody, noBody, to(site.SignIn, &SignIn::SetupPage)},
-        {"POST /setup", Anybody, aForm, to(site.SignIn, &SignIn::SetupPost)},
-        {"GET /login", Anybody, noBody, to(site.SignIn, &SignIn::LoginPage)},
-        {"POST /login", Anybody, aForm, to(site.SignIn, &SignIn::LoginPost)},
-        {"POST /logout", Owner, aForm, to(site.SignIn, &SignIn::Logout)},
-
-        // The dashboard and the home
-        {"GET /{$}", Owner, noBody, to(site.Dashboard, &Dashboard::Page)},
-        {"GET /part/dashboard", Owner, noBody, to(site.Dashboard, &Dashboard::Part)},
-        {"POST /timers/{n}/cancel", Owner, aForm, to(site.Dashboard, &Dashboard::CancelTimer)},
-        {"POST /drivers/restart", Owner, aForm, to(site.Dashboard, &Dashboard::RestartDriver)},
-        {"GET /home", Owner, noBody, to(site.HomeTab, &HomeTab::Page)},
-        {"GET /part/home", Owner, noBody, to(site.HomeTab, &HomeTab::Part)},
-        {"POST /home/forget", Owner, aForm, to(site.HomeTab, &HomeTab::Forget)},
-        {"POST /home/apps/{id}/unpair", Owner, aForm, to(site.HomeTab, &HomeTab::Unpair)},
-
-        // Settings
-        {"GET /wizard", Owner, noBody, to(site.Frame, Wizard)},
-        {"POST /wizard", Owner, aForm, to(site.Frame, WizardPost)},
-        {"GET /settings", Owner, noBody, to(site.Frame, SettingsPage)},
-        {"POST /settings", Owner, aForm, to(site.Frame, SettingsPost)},
-
-        // Devices
-        {"GET /devices", Owner, noBody, to(site.Frame, DevicesPage)},
-        {"GET /part/discovered", Owner, noBody, to(site.Frame, DiscoveredPart)},
-        {"POST /discover", Owner, aForm, to(site.Frame, DiscoverPost)},
-        {"GET /add", Owner, noBody, to(site.Add, &Add::List)},
-        {"GET /add/{id}", Owner, noBody, to(site.Add, &Add::FirstStep)},
-        {"POST /add/{id}", Owner, aForm, to(site.Add, &Add::Step)},
-        {"GET /device/{key}", Owner, noBody, to(site.Frame, DevicePage)},
-        {"POST /device/{key}", Owner, aForm, to(site.Frame, DevicePost)},
-        {"GET /camera/{key}", Owner, noBody, to(site.Frame, CameraPage)},
-        {"POST /camera/{key}/read", Owner, aForm, to(site.Frame, CameraRead)},
-        {"POST /camera/{key}", Owner, aForm, to(site.Frame, CameraWrite)},
-        {"POST /camera/{key}/ptz/{what}", Owner, aForm, to(site.Frame, CameraPanAndTilt)},
-        // For pages that were opened before an update.
-        {"POST /device/{key}/camera/read", Owner, aForm, to(site.Frame, CameraRead)},
-        {"POST /device/{key}/camera", Owner, aForm, to(site.Frame, CameraWrite)},
-        {"GET /files/{name}", Owner, noBody, to(site.Frame, FilePage)},
-        {"POST /files/{name}", Owner, MaxFilePostSize, to(site.Frame, FilePost)},
-
-        // Pairing, the log and upkeep
-        {"GET /pair", Owner, noBody, to(site.Frame, PairPage)},
-        {"POST /pair/{which}", Owner, aForm, to(site.Frame, PairReveal)},
-        {"GET /part/paired", Owner, noBody, to(site.Frame, PairedPart)},
-        {"GET /logs", Owner, noBody, to(site.Frame, LogsPage)},
-        {"GET /part/logs", Owner, noBody, to(site.Frame, LogsPart)},
-        {"GET /logs.txt", Owner, noBody, to(site.Frame, LogsText)},
-        {"GET /snapshot", Owner, noBody, to(site.Frame, SnapshotPage)},
-        {"POST /snapshot/download", Owner, aForm, to(site.Frame, SnapshotDownload)},
-        {"POST /snapshot/restore", Owner, MaxSnapshotUpload, to(site.Frame, SnapshotRestore)},
-        // A page that answers a form has the form's address, and "Back" requests that with GET.
-        {"GET /snapshot/download", Owner, noBody, to(site.Frame, SnapshotPage)},
-        {"GET /snapshot/restore", Owner, noBody, to(site.Frame, SnapshotPage)},
-        {"POST /snapshot/cancel", Owner, aForm, to(site.Frame, SnapshotCancel)},
-        {"POST /restart", Owner, aForm, to(site.Frame, RestartPost)},
-        {"GET /part/restart", Owner, noBody, to(site.Frame, RestartWait)},
-        {"POST /update/check", Owner, aForm, to(site.Frame, UpdateCheck)},
-        {"POST /update", Owner, aForm, to(site.Frame, UpdatePost)},
-        {"GET /account", Owner, noBody, to(site.Account, &Account::Get)},
-        {"POST /account", Owner, aForm, to(site.Account, &Account::Post)},
-
-        // For other programs
-        {"POST /hook/{token}", Anybody, noBody, to(site.Hooks, &Hooks::Post)},
-        {"POST /v1/home/pair", Anybody, Companion::MaxPairingSize,
-         to(site.Companion, &Companion::Pair)},
-        {"GET /v1/home/signin", Anybody, noBody, to(site.Companion, &Companion::SignIn)},
-        {"PUT /v1/home", App, Companion::MaxHomeSize, to(site.Companion, &Companion::PutHome)},
-        {"POST /v1/home/changes", App, Companion::MaxChangesSize,
-         to(site.Companion, &Companion::PostChanges)},
-        {"DELETE /v1/home/pair", App, noBody, to(site.Companion, &Companion::Unpair)},
-    };
-}
+std::span<const route> routes() { return table; }
 
 }  // namespace tarnwel::ui::server

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "internal/ui/pages/pages.h"
 #include "internal/ui/server/routes.h"
 #include "platform/http/browser.h"
 #include "platform/http/url.h"
@@ -42,7 +43,7 @@ std::optional<http::Response> refusal(const pages::Frame& frame, access who, Vis
     auto& store = frame.Config.Store;
     if (who == access::App) {
         const auto sender = store.SenderFor(visit.BearerToken());
-        if (!sender) return pages::Companion::Unauthorized();
+        if (!sender) return pages::AppUnauthorized();
         visit.Sender = *sender;
         return std::nullopt;
     }
@@ -51,8 +52,8 @@ std::optional<http::Response> refusal(const pages::Frame& frame, access who, Vis
     return std::nullopt;
 }
 
-http::Response admit(const pages::Frame& frame, const route& route, Visit& visit) {
-    if (route.Who == access::Anybody) return route.Handle(visit);
+http::Response admit(pages::Frame& frame, const route& route, Visit& visit) {
+    if (route.Who == access::Anybody) return route.Handle(frame, visit);
 
     // A stranger's body is never read. Reading a body may take minutes, so the check is repeated
     // after that.
@@ -66,7 +67,7 @@ http::Response admit(const pages::Frame& frame, const route& route, Visit& visit
     const auto renewal = renews ? frame.Renewed(visit, {}).Headers.Get("Set-Cookie") : "";
     if (auto refused = refusal(frame, route.Who, visit)) return *std::move(refused);
 
-    auto answer = route.Handle(visit);
+    auto answer = route.Handle(frame, visit);
     if (renews && !answer.Headers.Has("Set-Cookie")) answer.Headers.Add("Set-Cookie", renewal);
     return answer;
 }
@@ -74,13 +75,13 @@ http::Response admit(const pages::Frame& frame, const route& route, Visit& visit
 }  // namespace
 
 Server::Server(Config config, home::State& home)
-    : all(std::make_unique<site>(std::move(config), home)) {
-    for (const auto& route : routes(*all)) {
-        const auto handler = [this, route](const Context& context, http::Request request) {
-            Visit visit(context, request, route.MaxBodySize);
-            return admit(all->Frame, route, visit);
-        };
-        router.AddUnread(route.Pattern, handler);
+    : frame(std::make_unique<pages::Frame>(std::move(config), home)) {
+    for (const auto& route : routes()) {
+        router.AddUnread(route.Pattern,
+                         [this, &route](const Context& context, http::Request request) {
+                             Visit visit(context, request, route.MaxBodySize);
+                             return admit(*frame, route, visit);
+                         });
     }
 }
 
@@ -96,8 +97,8 @@ http::Response Server::Handle(const Context& context, http::Request request) con
     return answer;
 }
 
-void Server::Run(const Context& context) { all->Graphs.Run(context); }
+void Server::Run(const Context& context) { frame->Graphs.Run(context); }
 
-history::History& Server::History() { return all->Graphs.History; }
+history::History& Server::History() { return frame->Graphs.History; }
 
 }  // namespace tarnwel::ui::server

@@ -8,9 +8,11 @@
 #include "internal/ui/history/history.h"
 #include "platform/http/router.h"
 
-namespace tarnwel::ui::server {
+namespace tarnwel::ui::pages {
+class Frame;
+}
 
-struct site;
+namespace tarnwel::ui::server {
 
 // The web page: all its pages behind one handler. It has no socket of its own.
 //
@@ -30,7 +32,7 @@ public:
     history::History& History();  // what the dashboard's graphs show
 
 private:
-    const std::unique_ptr<site> all;
+    const std::unique_ptr<pages::Frame> frame;
     http::Router router;
 };
 

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "internal/ui/look/assets.h"
+#include "internal/ui/look/blocks.h"
 #include "internal/ui/server/routes.h"
 #include "platform/files/files.h"
 #include "tests/kit/page/page.h"
@@ -29,8 +29,7 @@ TEST(Server, LetsNoStrangerPastAnyRouteThatIsNotMeantToBeOpen) {
     };
     kit::WebPage page;
     const auto token = page.Store->AddSender("phone", page.Config.Now())->Token;
-    site all(page.Config, page.Home);
-    for (const auto& route : routes(all)) {
+    for (const auto& route : routes()) {
         if (open.contains(route.Pattern)) continue;
         const auto words = Words(route.Pattern);
         const bool forApps = words[1].starts_with("/v1/");
