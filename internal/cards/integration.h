@@ -96,7 +96,14 @@ public:
     using Form::Form;
     explicit Submitted(Form form) : Form(std::move(form)) {}
 
-    std::vector<std::string> All(std::string_view name) const;  // that have this name
+    // The values of all fields with this name.
+    std::vector<std::string> All(std::string_view name) const {
+        std::vector<std::string> values;
+        for (const auto& field : *this) {
+            if (field.Name == name) values.push_back(field.Value);
+        }
+        return values;
+    }
 };
 
 // Values that one step of a flow keeps for the next. It starts empty, stays in memory and never
@@ -149,8 +156,13 @@ struct Integration {
     // Says what is set up already, or nothing. May be missing.
     std::function<std::string()> Status;
 
-    std::string Done() const;    // Status, if there is one
-    std::string Button() const;  // Card, or "Set up", "Update" or "Add" and the name
+    std::string Done() const { return Status ? Status() : ""; }
+    // The text of the card's button.
+    std::string Button() const {
+        if (!Card.empty()) return Card;
+        if (Kind == Flow::Setup) return "Set up " + Name;
+        return (Done().empty() ? "Add " : "Update ") + Name;
+    }
 };
 
 // A row of the page's list of saved accounts. It never holds a secret.

@@ -72,7 +72,6 @@ struct CameraCode {
 
 // The content of the web page's update card.
 struct UpdateInfo {
-    bool On = false;  // whether the daily check is switched on
     std::string Current;
     std::string Latest;  // "" before the first answer
     bool Newer = false;

@@ -1,5 +1,8 @@
 #include "internal/ui/pages/frame.h"
 
+#include <algorithm>
+
+#include "base/text.h"
 #include "internal/snapshot/restore.h"
 #include "internal/ui/form/file.h"
 #include "internal/ui/form/form.h"
@@ -7,6 +10,7 @@
 #include "platform/archive/gzip.h"
 #include "platform/crypto/random.h"
 #include "platform/files/files.h"
+#include "platform/http/bearer.h"
 #include "platform/http/browser.h"
 
 namespace tarnwel::ui::pages {
@@ -110,6 +114,50 @@ std::string cookieName(const http::Request& request, bool secure) {
 }
 
 }  // namespace
+
+Result<void> Visit::ReadBody() {
+    if (!bodyRead) bodyRead = Request.ReadBody(MaxBodySize);
+    return *bodyRead;
+}
+
+Result<http::Form> Visit::posted() {
+    TRY(ReadBody());
+    return http::PostedForm(Request);
+}
+
+const http::Form& Visit::Form() {
+    if (form) return *form;
+    auto fields = posted();
+    if (!fields) outcome = fields.error();
+    form = std::move(fields).value_or(http::Form());
+    for (const auto& [name, value] : http::Form::Parse(Request.Query()).value_or(http::Form())) {
+        form->Add(name, value);
+    }
+    return *form;
+}
+
+Result<void> Visit::ReadForm() {
+    Form();
+    return outcome;
+}
+
+std::string Visit::BearerToken() const { return http::BearerToken(Request); }
+
+http::Response Visit::Redirect(std::string_view target) const {
+    const auto is = [&](std::string_view header) { return Request.Headers.Get(header) == "true"; };
+    if (is("HX-Request") && !is("HX-Boosted") && !is("HX-History-Restore-Request")) {
+        return {.Status = 204, .Headers = {{"HX-Redirect", std::string(target)}}};
+    }
+    return http::SeeOther(std::string(target));
+}
+
+std::string LocalPath(std::string_view target) {
+    // Browsers read a backslash as a slash, and pass over tabs and line ends.
+    const auto misleads = [](unsigned char c) { return c == '\\' || c < 0x20 || c == 0x7f; };
+    const bool isLocal = target.starts_with('/') && !target.starts_with("//") &&
+                         std::none_of(target.begin(), target.end(), misleads);
+    return isLocal ? std::string(target) : "/";
+}
 
 http::Response Frame::Render(const Page& page, const Markup& content) const {
     const std::string_view name = Config.Name == defaultName ? productName : Config.Name;
