@@ -5,9 +5,13 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
-#include "media/aac/errors.h"
 
 namespace tarnwel::aac {
+
+inline constexpr ErrorKind ErrNoSync{"aac: no ADTS sync word"};
+inline constexpr ErrorKind ErrCutShort{"aac: ADTS frame cut short"};
+inline constexpr ErrorKind ErrUnsupported{"aac: not mono AAC-LC"};
+inline constexpr ErrorKind ErrMalformed{"aac: malformed frame"};
 
 // Decodes the sound of cameras: only mono AAC-LC in ADTS frames, from 8 to 96 kHz. For one stream.
 // Not thread-safe.
