@@ -1,7 +1,7 @@
-#include "media/opus/allocation.h"
-
 #include <algorithm>
 #include <numeric>
+
+#include "media/opus/frame.h"
 
 // RFC 6716, section 4.3.3, for one channel and without boosts. A table gives each band's bits at
 // eleven qualities. We find the two qualities around the budget, and then the point between them,

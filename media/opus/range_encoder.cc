@@ -1,8 +1,8 @@
-#include "media/opus/range_encoder.h"
-
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+
+#include "media/opus/frame.h"
 
 namespace tarnwel::opus {
 namespace {

@@ -1,9 +1,9 @@
-#include "media/opus/shapes.h"
-
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <numbers>
+
+#include "media/opus/frame.h"
 
 // RFC 6716, section 4.3.4. A band's shape is a direction. We take the nearest vector of whole
 // numbers whose magnitudes add up to K, the "pulses", and write its rank among all such vectors.

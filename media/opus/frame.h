@@ -4,7 +4,9 @@
 #include <span>
 
 #include "base/bytes.h"
+#include "media/opus/tables.h"
 
+// The parts that write a frame: the range encoder, and on it the bands.
 namespace tarnwel::opus {
 
 // Writes one frame (RFC 6716, section 5.1). Each symbol narrows an interval by its probability, and
@@ -38,5 +40,26 @@ private:
     uint32_t val = 0;  // the start of the interval, below the octets of `front`
     uint32_t rng = 1U << 31;
 };
+
+inline constexpr int trim = 5;  // a balanced tilt between low and high bands
+
+// How the bands share a frame's bits.
+struct alloc {
+    perBand<int> pulses{};  // for the shapes, in eighths
+    perBand<int> ebits{};   // whole bits of fine energy
+    perBand<bool> late{};   // gets a leftover bit only after the others
+    int coded = bands;      // those above have no shape
+    int balance = 0;        // eighths that no band could use
+};
+
+// Shares `total` eighths. The decoder computes the same shares by itself, so only the end of the
+// coded bands is written.
+alloc allocate(int total, rangeEnc& out);
+
+inline constexpr int normalSpread = 2;
+
+// Writes the shapes of all bands. Each band of `lines` is scaled to length one; the call overwrites
+// `lines`. `total` is the frame's size in eighths of a bit.
+void encodeShapes(std::span<float> lines, const alloc& shares, int total, rangeEnc& out);
 
 }  // namespace tarnwel::opus
