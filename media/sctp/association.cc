@@ -57,6 +57,14 @@ constexpr Backoff::Rule resends{.First = 1s, .Max = 60s};
 constexpr int maxTries = 9;
 constexpr size_t maxWaiting = 32;
 
+// The numbers one after another, each in as many octets as its type has.
+template <class... Number>
+Bytes fields(Number... numbers) {
+    Bytes octets;
+    (AppendBig(octets, numbers), ...);
+    return octets;
+}
+
 // The field itself counts as zero.
 uint32_t checksumOf(Bytes packet) {
     std::fill_n(packet.begin() + checksumOffset, sizeof(uint32_t), uint8_t{0});
@@ -111,12 +119,10 @@ void Association::Receive(ByteView packet) {
         take(type, flags, value);
         hasData = hasData || type == chunk::Data;
     }
-    if (!hasData || !isOpen) return;
-    Bytes arrived;
-    AppendBig(arrived, lastNumber);
-    AppendBig(arrived, window);
-    AppendBig(arrived, uint32_t{0});  // neither gaps nor duplicates
-    transmit(chunk::DataAck, arrived);
+    constexpr uint32_t neitherGapsNorDuplicates = 0;
+    if (hasData && isOpen) {
+        transmit(chunk::DataAck, fields(lastNumber, window, neitherGapsNorDuplicates));
+    }
 }
 
 void Association::take(uint8_t type, uint8_t flags, ByteView value) {
@@ -141,13 +147,7 @@ void Association::take(uint8_t type, uint8_t flags, ByteView value) {
 
 // tag(32)   window(32)   streams out(16)   streams in(16)   first number(32)   parameters
 Bytes Association::greeting() const {
-    Bytes value;
-    AppendBig(value, ownTag);
-    AppendBig(value, window);
-    AppendBig(value, maxStreams);
-    AppendBig(value, maxStreams);
-    AppendBig(value, nextNumber);
-    return value;
+    return fields(ownTag, window, maxStreams, maxStreams, nextNumber);
 }
 
 void Association::takeGreeting(uint8_t type, ByteView value) {
@@ -162,9 +162,8 @@ void Association::takeGreeting(uint8_t type, ByteView value) {
     }
     if (type == chunk::Init) {
         auto answer = greeting();
-        AppendBig(answer, cookieParameter);
-        AppendBig(answer, static_cast<uint16_t>(chunkHeadSize + sizeof ownTag));
-        AppendBig(answer, ownTag);
+        constexpr uint16_t cookieLength = chunkHeadSize + sizeof ownTag;
+        Append(answer, fields(cookieParameter, cookieLength, ownTag));
         return transmit(chunk::InitAck, answer);
     }
     const auto isInit = [](const unanswered& one) { return one.type == chunk::Init; };
@@ -196,12 +195,7 @@ void Association::takeData(uint8_t flags, ByteView value) {
     if (in.Failed() || !isOpen || number != lastNumber + 1) return;
     if (protocol == channelProtocol && kind == channelOpen && (flags & isFirstPiece) != 0) {
         if (waiting.size() >= maxWaiting) return;
-        Bytes answer;
-        AppendBig(answer, nextNumber);
-        AppendBig(answer, stream);
-        AppendBig(answer, uint16_t{0});
-        AppendBig(answer, channelProtocol);
-        answer.push_back(channelAck);
+        auto answer = fields(nextNumber, stream, uint16_t{0}, channelProtocol, channelAck);
         sendUntilAnswered(
             {.type = chunk::Data, .number = nextNumber++, .value = std::move(answer)});
     }
@@ -229,14 +223,11 @@ void Association::Tick() {
 }
 
 void Association::transmit(uint8_t type, ByteView value) {
-    Bytes packet;
-    AppendBig(packet, port);
-    AppendBig(packet, port);
-    AppendBig(packet, type == chunk::Init ? 0 : theirTag);
-    AppendBig(packet, uint32_t{0});  // the checksum follows
-    packet.push_back(type);
-    packet.push_back(type == chunk::Data ? isFirstPiece | isLastPiece : 0);
-    AppendBig(packet, static_cast<uint16_t>(chunkHeadSize + value.size()));
+    const uint32_t tag = type == chunk::Init ? 0 : theirTag;
+    const uint8_t flags = type == chunk::Data ? isFirstPiece | isLastPiece : 0;
+    const auto length = static_cast<uint16_t>(chunkHeadSize + value.size());
+    constexpr uint32_t noChecksumYet = 0;
+    auto packet = fields(port, port, tag, noChecksumYet, type, flags, length);
     Append(packet, value);
     packet.resize((packet.size() + alignment - 1) / alignment * alignment);
     Bytes checksum;
