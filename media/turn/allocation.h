@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "media/stun/transaction.h"
+#include "media/stun/message.h"
 
 // The client of a relay (TURN, RFC 8656).
 namespace tarnwel::turn {
