@@ -10,7 +10,7 @@
 #include "bench/measure.h"
 #include "homekit/tlv8/tlv8.h"
 #include "internal/hapcam/recorder.h"
-#include "media/rtp/packetizer.h"
+#include "media/rtp/nal.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::hapcam {

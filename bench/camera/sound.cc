@@ -6,7 +6,7 @@
 
 #include "bench/camera/rig.h"
 #include "bench/measure.h"
-#include "media/fmp4/adts.h"
+#include "media/fmp4/formats.h"
 #include "tests/kit/ffmpeg/ffmpeg.h"
 
 namespace tarnwel::hapcam {

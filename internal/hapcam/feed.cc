@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "base/time_text.h"
-#include "media/rtp/serial.h"
+#include "media/rtp/packet.h"
 
 namespace tarnwel::hapcam {
 namespace {

@@ -10,8 +10,8 @@
 #include "base/wait.h"
 #include "homekit/hds/recording.h"
 #include "internal/hapcam/source.h"
+#include "media/fmp4/access_unit.h"
 #include "media/fmp4/muxer.h"
-#include "media/fmp4/reorder.h"
 
 namespace tarnwel::hapcam {
 

@@ -6,7 +6,7 @@
 #include "base/threads.h"
 #include "internal/hapcam/channel.h"
 #include "internal/hapcam/core.h"
-#include "media/rtp/packetizer.h"
+#include "media/rtp/nal.h"
 
 namespace tarnwel::hapcam {
 

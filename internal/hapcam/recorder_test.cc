@@ -8,7 +8,7 @@
 #include "base/worker.h"
 #include "internal/hapcam/core.h"
 #include "internal/hapcam/feed.h"
-#include "media/rtp/packetizer.h"
+#include "media/rtp/nal.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"

@@ -5,7 +5,7 @@
 #include "base/cursor.h"
 #include "base/text.h"
 #include "internal/hapcam/core.h"
-#include "media/fmp4/parameter_sets.h"
+#include "media/fmp4/formats.h"
 #include "media/rtp/nal.h"
 
 namespace tarnwel::hapcam {

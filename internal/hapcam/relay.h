@@ -4,8 +4,8 @@
 
 #include "internal/hapcam/channel.h"
 #include "internal/hapcam/opus_packer.h"
-#include "media/rtp/packetizer.h"
-#include "media/rtp/serial.h"
+#include "media/rtp/nal.h"
+#include "media/rtp/packet.h"
 
 // A controller wants one stream with continuous numbers and timestamps, even when the driver
 // changes its source. The relays ensure that. They send each packet on the caller's thread, without

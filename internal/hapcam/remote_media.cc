@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "internal/hapcam/core.h"
 #include "media/rtp/nal.h"
-#include "media/webrtc/config.h"
+#include "media/webrtc/peer.h"
 
 namespace tarnwel::hapcam {
 namespace {

@@ -4,8 +4,42 @@
 
 #include "base/cursor.h"
 #include "media/rtp/nal.h"
+#include "media/rtp/packet.h"
 
 namespace tarnwel::fmp4 {
+namespace {}  // namespace
+
+void Reorder::Push(const rtp::Packet& packet, const Deliver& deliver) {
+    if (ssrc != packet.SSRC) {
+        ssrc = packet.SSRC;
+        next = packet.Sequence;
+        held.clear();
+    }
+    int ahead = rtp::Ahead(packet.Sequence, static_cast<uint16_t>(next));
+    if (ahead < 0 && ++late <= depth) return;
+    late = 0;
+    if (ahead < 0 || ahead > 4 * depth) {  // the source has started a new numbering
+        release(0, deliver);
+        next = packet.Sequence;
+        ahead = 0;
+    }
+    if (ahead == 0) {
+        deliver(packet);
+        next++;
+    } else {
+        rtp::Marshal(packet, held[next + ahead]);
+    }
+    release(static_cast<size_t>(depth), deliver);
+}
+
+// Delivers the next packets in order, and skips gaps while too many packets wait.
+void Reorder::release(size_t maxHeld, const Deliver& deliver) {
+    while (!held.empty() && (held.begin()->first == next || held.size() > maxHeld)) {
+        const auto first = held.extract(held.begin());
+        next = first.key() + 1;
+        if (const auto packet = rtp::Parse(first.mapped())) deliver(*packet);
+    }
+}
 
 namespace h264 = rtp::h264;
 namespace h265 = rtp::h265;

@@ -1,8 +1,8 @@
 #include <cstdlib>
 
 #include "base/cursor.h"
+#include "media/fmp4/access_unit.h"
 #include "media/fmp4/muxer.h"
-#include "media/fmp4/reorder.h"
 
 namespace tarnwel::fmp4 {
 

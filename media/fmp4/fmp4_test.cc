@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "media/fmp4/access_unit.h"
 #include "media/fmp4/muxer.h"
-#include "media/fmp4/reorder.h"
 #include "media/rtp/nal.h"
-#include "media/rtp/packetizer.h"
 #include "tests/kit/ffmpeg/ffmpeg.h"
 #include "tests/kit/octets.h"
 

@@ -6,8 +6,7 @@
 
 #include "base/clock.h"
 #include "media/fmp4/access_unit.h"
-#include "media/fmp4/adts.h"
-#include "media/fmp4/parameter_sets.h"
+#include "media/fmp4/formats.h"
 
 namespace tarnwel::fmp4 {
 

@@ -1,7 +1,6 @@
 #include "media/rtp/packet.h"
 
 #include "base/cursor.h"
-#include "media/rtp/wire.h"
 
 //     version(2) padding(1) extension(1) sources(4)   marker(1) type(7)   sequence(16)
 //     timestamp(32)   SSRC(32)   sources(32 each)   [profile(16) words(16) extensions]   payload

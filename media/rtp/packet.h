@@ -1,6 +1,9 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
+#include <optional>
+#include <type_traits>
 
 #include "base/bytes.h"
 #include "base/result.h"
@@ -35,5 +38,42 @@ void Marshal(const Packet& packet, Bytes& into);
 
 // Whether a datagram is RTCP, on a port that RTP and RTCP share (RFC 5761).
 bool IsRTCP(ByteView datagram);
+
+// Sequence numbers and timestamps wrap around (RFC 1982). The later of two is the one that is less
+// than half the range ahead.
+
+// How far `a` is ahead of `b`; below zero when it is behind.
+template <std::unsigned_integral Serial>
+constexpr std::make_signed_t<Serial> Ahead(Serial a, std::type_identity_t<Serial> b) {
+    return static_cast<std::make_signed_t<Serial>>(static_cast<Serial>(a - b));
+}
+
+// Returns numbers that don't wrap: it adds the signed step from each number to the next. The first
+// number stays the same; an older one may come out below zero.
+template <std::unsigned_integral Serial>
+class Unwrapper {
+public:
+    int64_t Unwrap(Serial next) {
+        last = last ? *last + Ahead(next, static_cast<Serial>(*last)) : next;
+        return *last;
+    }
+
+private:
+    std::optional<int64_t> last;
+};
+
+// The first octet's common parts in RTP and RTCP packets.
+
+inline constexpr uint8_t versionBits = 0xc0;
+inline constexpr uint8_t version2 = 0x80;
+inline constexpr uint8_t paddingBit = 0x20;
+inline constexpr size_t wordSize = 4;
+
+// The last octet of padding is its length. False when that is impossible.
+inline bool removePadding(ByteView& body) {
+    if (body.empty() || body.back() == 0 || body.back() > body.size()) return false;
+    body = body.first(body.size() - body.back());
+    return true;
+}
 
 }  // namespace tarnwel::rtp

@@ -4,7 +4,6 @@
 
 #include "base/cursor.h"
 #include "media/rtp/packet.h"
-#include "media/rtp/wire.h"
 
 //     version(2) padding(1) count or format(5)   type(8)   words that follow(16)   sender(32)   …
 

@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "media/rtp/packetizer.h"
+#include "media/rtp/nal.h"
 #include "media/rtp/rtcp.h"
 
 namespace tarnwel::rtp {

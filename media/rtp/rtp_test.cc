@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "media/rtp/packetizer.h"
+#include "media/rtp/nal.h"
+#include "media/rtp/packet.h"
 #include "media/rtp/rtcp.h"
-#include "media/rtp/serial.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::rtp {

@@ -3,11 +3,6 @@
 #include <utility>
 
 namespace tarnwel::sound {
-namespace {
-
-constexpr int bitRate = 24'000;
-
-}  // namespace
 
 void resampler::resample(std::span<const float> block, int blockRate, std::vector<float>& to) {
     if (block.empty()) return;
@@ -30,7 +25,7 @@ void resampler::resample(std::span<const float> block, int blockRate, std::vecto
     prev = block.back();
 }
 
-Sound::Sound(std::function<void(Bytes)> out) : out(std::move(out)), enc(bitRate) {}
+Sound::Sound(std::function<void(Bytes)> out) : out(std::move(out)), enc(/*bitRate=*/24'000) {}
 
 Result<void> Sound::Frame(ByteView adts) {
     decoded.clear();

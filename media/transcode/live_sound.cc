@@ -1,8 +1,6 @@
 #include "media/transcode/live_sound.h"
 
-#include "media/sound/sound.h"
 #include "media/transcode/filter.h"
-#include "media/transcode/output.h"
 #include "media/transcode/video.h"
 #include "platform/crypto/random.h"
 
@@ -73,7 +71,7 @@ void LiveSound::giveUpFFmpeg(const Error& why) {
 
 void LiveSound::withinProcess(ByteView adts) {
     if (silent) return;
-    if (!own) own = std::make_unique<sound::Sound>([this](const Bytes& opus) { deliver(opus); });
+    if (!own) own.emplace([this](const Bytes& opus) { deliver(opus); });
     const auto converted = own->Frame(adts);
     silent = !converted;
     if (silent && options.Failed) options.Failed(converted.error());

@@ -4,16 +4,14 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "base/bytes.h"
 #include "base/context.h"
 #include "base/mutex.h"
 #include "base/result.h"
 #include "media/rtp/packet.h"
-
-namespace tarnwel::sound {
-class Sound;
-}
+#include "media/sound/sound.h"
 
 namespace tarnwel::transcode {
 
@@ -60,7 +58,7 @@ private:
 
     // Only for the thread that calls Frame.
     bool begun = false;
-    std::unique_ptr<sound::Sound> own;
+    std::optional<sound::Sound> own;
     bool silent = false;
 
     Mutex mutex;

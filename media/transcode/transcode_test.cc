@@ -7,10 +7,10 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "media/fmp4/adts.h"
+#include "media/fmp4/formats.h"
 #include "media/rtp/nal.h"
+#include "media/transcode/filter.h"
 #include "media/transcode/live_sound.h"
-#include "media/transcode/output.h"
 #include "media/transcode/video.h"
 #include "tests/kit/eventually.h"
 #include "tests/kit/ffmpeg/ffmpeg.h"

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "media/rtp/packet.h"
 #include "media/transcode/filter.h"
-#include "media/transcode/output.h"
 #include "platform/files/files.h"
 
 namespace tarnwel::transcode {

@@ -52,8 +52,8 @@ std::vector<sdp::Codec> commonCodecs(const Media& media, const sdp::Section& off
     return common;
 }
 
-sdp::Source sourceOf(const Config& config, const identity& own, Kind kind) {
-    return {own.SSRC(kind), own.cname, config.StreamID, std::string(Text(kind))};
+sdp::Source sourceOf(const identity& own, Kind kind) {
+    return {own.SSRC(kind), own.cname, "tarnwel", std::string(Text(kind))};
 }
 
 const Media* mediaFor(const Config& config, const sdp::Section& section) {
@@ -125,6 +125,14 @@ void agreeOn(terms& agreed, const Config& config, const sdp::Section& ours,
 
 }  // namespace
 
+std::string_view Text(Kind kind) { return kind == Kind::Audio ? "audio" : "video"; }
+
+std::string_view Text(State state) {
+    constexpr std::string_view names[] = {"new",          "connecting", "connected",
+                                          "disconnected", "failed",     "closed"};
+    return names[static_cast<size_t>(state)];
+}
+
 // Some peers read an SSRC as a signed number, and browsers use 1 themselves.
 identity::identity(crypto::Random& random)
     : firstSSRC(static_cast<uint32_t>(2 + random.Below(INT32_MAX - 4))),
@@ -139,7 +147,7 @@ std::vector<sdp::Section> offerSections(const Config& config, const identity& ow
                              .Sends = media.Sends,
                              .Receives = media.Receives,
                              .Codecs = media.Codecs};
-        if (media.Sends) section.Sources = {sourceOf(config, own, media.Kind)};
+        if (media.Sends) section.Sources = {sourceOf(own, media.Kind)};
         if (media.Receives) section.Extensions[transportSequenceURI] = offeredTransportSequenceID;
         for (auto& codec : section.Codecs) {
             if (media.Receives && !isRTX(codec)) codec.Feedback.emplace_back(transportFeedback);
@@ -163,7 +171,7 @@ std::vector<sdp::Section> answerSections(const Config& config, const identity& o
         taken = taken || !section.Rejected;
     }
     for (const auto kind : {Kind::Audio, Kind::Video}) {
-        chooseSender(sections, before, sourceOf(config, own, kind), kind);
+        chooseSender(sections, before, sourceOf(own, kind), kind);
     }
     return sections;
 }

@@ -3,7 +3,7 @@
 #include <map>
 #include <optional>
 
-#include "media/webrtc/config.h"
+#include "media/webrtc/peer.h"
 #include "platform/crypto/random.h"
 
 namespace tarnwel::webrtc {

@@ -4,7 +4,7 @@
 
 #include "base/stream.h"
 #include "media/turn/allocation.h"
-#include "media/webrtc/config.h"
+#include "media/webrtc/peer.h"
 
 // The STUN and TURN servers of a Config, and how to reach them.
 namespace tarnwel::webrtc {

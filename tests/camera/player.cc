@@ -6,9 +6,8 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/wait.h"
-#include "media/fmp4/adts.h"
+#include "media/fmp4/formats.h"
 #include "media/rtp/nal.h"
-#include "media/rtp/packetizer.h"
 #include "media/transcode/live_sound.h"
 #include "platform/files/files.h"
 

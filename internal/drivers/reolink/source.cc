@@ -7,7 +7,7 @@
 #include "base/wait.h"
 #include "internal/drivers/reolink/protocol/live.h"
 #include "internal/hapcam/camera.h"
-#include "media/rtp/packetizer.h"
+#include "media/rtp/nal.h"
 #include "media/transcode/live_sound.h"
 #include "media/transcode/video.h"
 #include "platform/crypto/random.h"

@@ -7,7 +7,6 @@
 #include "internal/drivers/simplisafe/livekit/view.h"
 #include "media/flv/demuxer.h"
 #include "media/rtp/nal.h"
-#include "media/rtp/packetizer.h"
 #include "media/transcode/live_sound.h"
 #include "platform/crypto/random.h"
 #include "platform/websocket/client.h"

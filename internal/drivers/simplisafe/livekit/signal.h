@@ -7,7 +7,7 @@
 
 #include "base/clock.h"
 #include "base/result.h"
-#include "media/webrtc/config.h"
+#include "media/webrtc/peer.h"
 
 // The part of LiveKit's signalling that is needed to watch a room. Each message is a protocol
 // buffer in a binary WebSocket message:

@@ -6,8 +6,8 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// Reads the parts of a video's sequence parameter set that a container needs. Both parsers take one
-// NAL unit, with its header and without a start code.
+// Reads what a container needs to know of its streams: from a video's sequence parameter set, and from
+// the ADTS frames of sound.
 namespace tarnwel::fmp4 {
 
 inline constexpr ErrorKind ErrNotSPS{"fmp4: not an SPS this reads"};
@@ -36,5 +36,27 @@ struct HEVCInfo {
 };
 
 Result<HEVCInfo> ParseHEVCSPS(ByteView nal);  // H.265, section 7.3.2.2
+
+inline constexpr ErrorKind ErrNotADTS{"fmp4: not an ADTS frame"};
+
+// The format of AAC sound, in the numbers of ISO/IEC 14496-3.
+struct AAC {
+    uint8_t Object = 0;  // 2 is AAC-LC
+    uint8_t RateIdx = 0;
+    uint8_t Channels = 0;
+
+    uint32_t Rate() const;               // in Hz; 0 for an index that has none
+    std::array<uint8_t, 2> ASC() const;  // the AudioSpecificConfig
+
+    bool operator==(const AAC&) const = default;
+};
+
+struct ADTSFrame {
+    AAC Format;
+    ByteView Payload;  // the raw frame; a part of the parsed octets
+};
+
+// Reads the first frame in `octets`.
+Result<ADTSFrame> ParseADTS(ByteView octets);
 
 }  // namespace tarnwel::fmp4
