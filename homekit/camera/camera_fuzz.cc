@@ -1,8 +1,8 @@
 #include <cstdlib>
 
 #include "homekit/camera/recording.h"
+#include "homekit/camera/secure_video.h"
 #include "homekit/camera/stream.h"
-#include "homekit/camera/webrtc.h"
 
 // Uses the input for every value that a controller writes to a camera.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "homekit/camera/recording.h"
+#include "homekit/camera/secure_video.h"
 #include "homekit/camera/stream.h"
-#include "homekit/camera/webrtc.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::camera {

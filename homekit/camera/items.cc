@@ -5,13 +5,6 @@
 namespace tarnwel::camera {
 namespace {
 
-template <class Number>
-Item little(uint8_t type, Number number) {
-    Item item(type, {});
-    AppendLittle(item.Value, number);
-    return item;
-}
-
 Bytes encodeAttributes(const Resolution& size) {
     return tlv8::Encode({u16(attributeItem::Width, size.Width),
                          u16(attributeItem::Height, size.Height),
@@ -19,10 +12,6 @@ Bytes encodeAttributes(const Resolution& size) {
 }
 
 }  // namespace
-
-Item u16(uint8_t type, uint32_t number) { return little(type, static_cast<uint16_t>(number)); }
-Item u32(uint8_t type, uint32_t number) { return little(type, number); }
-Item u64(uint8_t type, uint64_t number) { return little(type, number); }
 
 uint64_t readLittle(ByteView value) {
     uint64_t number = 0;

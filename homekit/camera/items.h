@@ -14,9 +14,17 @@ template <class Code>
 Item u8(uint8_t type, Code code) {
     return tlv8::Byte(type, static_cast<uint8_t>(code));
 }
-Item u16(uint8_t type, uint32_t number);
-Item u32(uint8_t type, uint32_t number);
-Item u64(uint8_t type, uint64_t number);
+template <class Number>
+Item little(uint8_t type, Number number) {
+    Item item(type, {});
+    AppendLittle(item.Value, number);
+    return item;
+}
+inline Item u16(uint8_t type, uint32_t number) {
+    return little(type, static_cast<uint16_t>(number));
+}
+inline Item u32(uint8_t type, uint32_t number) { return little(type, number); }
+inline Item u64(uint8_t type, uint64_t number) { return little(type, number); }
 
 inline Item nested(uint8_t type, const Items& items) { return {type, tlv8::Encode(items)}; }
 

@@ -7,18 +7,13 @@
 namespace tarnwel::camera {
 namespace {
 
-namespace selectionItem {
-enum : uint8_t { General = 1, Video = 2, Audio = 3 };
-}
 namespace generalItem {
 enum : uint8_t { Prebuffer = 1, Triggers = 2, Container = 3 };
 }
 namespace containerItem {
 enum : uint8_t { Type = 1, Parameters = 2 };
 }
-namespace containerParameterItem {
-enum : uint8_t { FragmentLength = 1 };
-}
+constexpr uint8_t fragmentLengthItem = 1;  // of a container's parameters
 namespace h264Item {
 enum : uint8_t { Profile = 1, Level = 2, Bitrate = 3, KeyFrameInterval = 4 };
 }
@@ -44,8 +39,7 @@ Result<uint32_t> number(const Items& items, uint8_t type) {
 Bytes SupportedRecording(uint32_t prebufferMS, uint32_t fragmentMS, uint64_t triggers) {
     const Items container{
         u8(containerItem::Type, Container::FragmentedMP4),
-        nested(containerItem::Parameters,
-               {u32(containerParameterItem::FragmentLength, fragmentMS)}),
+        nested(containerItem::Parameters, {u32(fragmentLengthItem, fragmentMS)}),
     };
     return tlv8::Encode({u32(generalItem::Prebuffer, prebufferMS),
                          u64(generalItem::Triggers, triggers),
@@ -69,10 +63,11 @@ Bytes SupportedAudioRecording(const std::vector<RecordingAudio>& formats) {
 }
 
 Result<Recording> ParseRecording(ByteView value) {
+    enum : uint8_t { General = 1, Video = 2, Audio = 3 };
     TRY(const auto items, tlv8::Decode(value));
-    TRY(const auto general, requiredNested(items, selectionItem::General));
-    TRY(const auto video, requiredNested(items, selectionItem::Video));
-    TRY(const auto audio, requiredNested(items, selectionItem::Audio));
+    TRY(const auto general, requiredNested(items, General));
+    TRY(const auto video, requiredNested(items, Video));
+    TRY(const auto audio, requiredNested(items, Audio));
     TRY(const auto container, requiredNested(general, generalItem::Container));
     TRY(const auto fragments, requiredNested(container, containerItem::Parameters));
     TRY(const auto h264, requiredNested(video, videoItem::Parameters));
@@ -83,7 +78,7 @@ Result<Recording> ParseRecording(ByteView value) {
     TRY(r.PrebufferMS, number(general, generalItem::Prebuffer));
     TRY(r.Triggers, number(general, generalItem::Triggers));
     TRY(r.Container, requiredCode<Container>(container, containerItem::Type));
-    TRY(r.FragmentMS, number(fragments, containerParameterItem::FragmentLength));
+    TRY(r.FragmentMS, number(fragments, fragmentLengthItem));
 
     TRY(r.VideoCodec, requiredCode<VideoCodec>(video, videoItem::Codec));
     TRY(r.Profile, requiredCode<H264Profile>(h264, h264Item::Profile));

@@ -10,44 +10,17 @@ namespace {
 namespace h264Item {
 enum : uint8_t { Profile = 1, Level = 2, Packetization = 3 };
 }
-namespace supportedAudioItem {
-enum : uint8_t { Format = 1, ComfortNoise = 2 };
-}
 namespace audioParameterItem {
 enum : uint8_t { Channels = 1, BitrateMode = 2, Rate = 3, PacketTime = 4 };
 }
 namespace setupItem {
-enum : uint8_t {
-    Session = 1,
-    Status = 2,
-    Address = 3,
-    VideoSRTP = 4,
-    AudioSRTP = 5,
-    VideoSSRC = 6,
-    AudioSSRC = 7
-};
+enum : uint8_t { Session = 1, Status, Address, VideoSRTP, AudioSRTP, VideoSSRC, AudioSSRC };
 }
 namespace addressItem {
 enum : uint8_t { Version = 1, Text = 2, VideoPort = 3, AudioPort = 4 };
 }
 namespace srtpItem {
 enum : uint8_t { Suite = 1, Key = 2, Salt = 3 };
-}
-namespace selectedItem {
-enum : uint8_t { Control = 1, Video = 2, Audio = 3 };
-}
-namespace controlItem {
-enum : uint8_t { Session = 1, Command = 2 };
-}
-namespace rtpItem {
-enum : uint8_t {
-    PayloadType = 1,
-    SSRC = 2,
-    MaxBitrate = 3,
-    RTCPInterval = 4,
-    MTU = 5,
-    ComfortNoise = 6
-};
 }
 
 enum class ipVersion : uint8_t { V4 = 0, V6 = 1 };
@@ -91,17 +64,18 @@ Result<uint16_t> parsePort(const Items& address, uint8_t type) {
 }
 
 Result<RTP> parseRTP(const Items& stream, uint8_t type) {
+    enum : uint8_t { PayloadType = 1, SSRC, MaxBitrate, RTCPInterval, MTU, ComfortNoise };
     TRY(const auto items, optionalNested(stream, type));
-    const auto interval = items.GetOrEmpty(rtpItem::RTCPInterval);
+    const auto interval = items.GetOrEmpty(RTCPInterval);
     const uint32_t intervalBits =
         interval.size() == sizeof(float) ? ReadLittle<uint32_t>(interval) : 0;
     return RTP{
-        .PayloadType = codeOrZero(items, rtpItem::PayloadType),
-        .SSRC = numberOrZero(items, rtpItem::SSRC),
-        .MaxBitrate = numberOrZero(items, rtpItem::MaxBitrate),
+        .PayloadType = codeOrZero(items, PayloadType),
+        .SSRC = numberOrZero(items, SSRC),
+        .MaxBitrate = numberOrZero(items, MaxBitrate),
         .RTCPInterval = std::bit_cast<float>(intervalBits),
-        .MTU = numberOrZero(items, rtpItem::MTU),
-        .ComfortNoise = codeOrZero(items, rtpItem::ComfortNoise),
+        .MTU = numberOrZero(items, MTU),
+        .ComfortNoise = codeOrZero(items, ComfortNoise),
     };
 }
 
@@ -146,9 +120,10 @@ Bytes SupportedVideo(const std::vector<H264Profile>& profiles, const std::vector
 }
 
 Bytes SupportedAudio(bool comfortNoise, const std::vector<AudioFormat>& formats) {
+    enum : uint8_t { Format = 1, ComfortNoise = 2 };
     Items items;
-    appendList(items, supportedAudioItem::Format, unseparated, formats, encodeAudioFormat);
-    items.push_back(u8(supportedAudioItem::ComfortNoise, comfortNoise));
+    appendList(items, Format, unseparated, formats, encodeAudioFormat);
+    items.push_back(u8(ComfortNoise, comfortNoise));
     return tlv8::Encode(items);
 }
 
@@ -204,15 +179,17 @@ uint32_t SelectedAudio::SampleRate() const {
 }
 
 Result<Selected> ParseSelected(ByteView value) {
+    enum : uint8_t { Control = 1, Video = 2, Audio = 3 };
+    enum : uint8_t { Session = 1, Command = 2 };  // of the control
     TRY(const auto items, tlv8::Decode(value));
-    TRY(const auto control, requiredNested(items, selectedItem::Control));
+    TRY(const auto control, requiredNested(items, Control));
     Selected selected;
-    TRY(selected.Session, requiredSession(control, controlItem::Session));
-    TRY(selected.Command, requiredCode<SessionCommand>(control, controlItem::Command));
-    if (const auto video = items.Get(selectedItem::Video)) {
+    TRY(selected.Session, requiredSession(control, Session));
+    TRY(selected.Command, requiredCode<SessionCommand>(control, Command));
+    if (const auto video = items.Get(Video)) {
         TRY(selected.Video, parseVideo(*video));
     }
-    if (const auto audio = items.Get(selectedItem::Audio)) {
+    if (const auto audio = items.Get(Audio)) {
         TRY(selected.Audio, parseAudio(*audio));
     }
     return selected;

@@ -14,13 +14,7 @@ namespace tarnwel::camera {
 enum class CryptoSuite : uint8_t { Aes128CmSha1Tag80 = 0, Aes256CmSha1Tag80 = 1, None = 2 };
 enum class SetupStatus : uint8_t { Success = 0, Busy = 1, Error = 2 };
 enum class StreamingStatus : uint8_t { Available = 0, InUse = 1 };
-enum class SessionCommand : uint8_t {
-    End = 0,
-    Start = 1,
-    Suspend = 2,
-    Resume = 3,
-    Reconfigure = 4
-};
+enum class SessionCommand : uint8_t { End, Start, Suspend, Resume, Reconfigure };
 
 struct AudioFormat {
     AudioCodec Codec{};

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "base/threads.h"
-#include "homekit/camera/webrtc.h"
+#include "homekit/camera/secure_video.h"
 #include "internal/hapcam/core.h"
 #include "internal/hapcam/remote_media.h"
 
