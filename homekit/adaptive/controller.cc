@@ -78,7 +78,7 @@ Result<hap::Value> Controller::write(const hap::Value& written) {
     if (!octets) return refused;
     auto control = ParseControl(*octets);
     if (!control) {
-        log("adaptive lighting: " + control.error().Text());
+        Logf("adaptive lighting: {}", control.error());
         return refused;
     }
     Bytes answer;
@@ -114,7 +114,7 @@ void Controller::start(Schedule next, Duration elapsed, bool save) {
     }
     report(save);
     if (save)
-        log(renewed ? "adaptive lighting: Home renewed the schedule" : "adaptive lighting: on");
+        Logf(renewed ? "adaptive lighting: Home renewed the schedule" : "adaptive lighting: on");
     wake.Set();
 }
 
@@ -130,7 +130,7 @@ void Controller::Disable() {
 
 void Controller::reportOff() {
     report(true);
-    log("adaptive lighting: off");
+    Logf("adaptive lighting: off");
 }
 
 // Home may renew the schedule just when a person chooses a colour. The thread that reports one
@@ -180,7 +180,7 @@ std::optional<Controller::step> Controller::next() {
     if (!value) {
         schedule.reset();
         lock.Unlock();
-        log("adaptive lighting: the schedule has ended");
+        Logf("adaptive lighting: the schedule has ended");
         reportOff();
         return {};
     }
@@ -228,10 +228,6 @@ void Controller::Run(const Context& context) {
         followWallClock();
         if (!wake.WaitFor(context, now ? now->wait : std::chrono::hours(1))) return;
     } while (!context.Ended());
-}
-
-void Controller::log(const std::string& line) const {
-    if (Logf) Logf(line);
 }
 
 }  // namespace tarnwel::adaptive

@@ -33,7 +33,7 @@ public:
     std::function<void(int mireds)> Apply;  // called with every value of the schedule
     // Called with the schedule in a form for Restore, or with nothing when there is none any more.
     std::function<void(const std::optional<std::string>& kept)> Saved;
-    tarnwel::Logf Logf;
+    tarnwel::Logf Logf = [](const std::string&) {};
 
     bool Active();
     // Switches adaptive lighting off, for example when a person chooses a colour. Waits for an
@@ -62,7 +62,6 @@ private:
     void reportOff();
     void report(bool save);
     std::optional<std::string> kept() const REQUIRES(mutex);
-    void log(const std::string& line) const;
 
     Clock& clock;
     Signal wake;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/text.h"
 #include "base/wait.h"
 
 namespace tarnwel::hds {
@@ -133,8 +132,8 @@ void Recording::closedByHub(const ConnPtr& conn, const Message& event) {
         if (each->conn != conn || each->id != event.Body["streamId"].Integer()) continue;
         if (each->isRecording) {
             const int64_t reason = event.Body["reason"].Integer();
-            log(Format("hds: recording stream {}: the hub sent {}, reason {} ({})", each->id,
-                       event.Topic, reason, ReasonName(Reason{reason})));
+            options.Logf("hds: recording stream {}: the hub sent {}, reason {} ({})", each->id,
+                         event.Topic, reason, ReasonName(Reason{reason}));
         }
         end(each, std::nullopt);
     }
@@ -153,7 +152,7 @@ void Recording::record(const streamPtr& to) {
         return {};
     });
     if (!recorded && !Is(recorded.error(), ErrStreamEnded) && !to->life.Ended()) {
-        log(Format("hds: recording stream {}: {}", to->id, recorded.error()));
+        options.Logf("hds: recording stream {}: {}", to->id, recorded.error());
         return end(to, Reason::UnexpectedFailure);
     }
     const bool hubIsSilent = Sleep(to->life, closeTimeout).has_value();
@@ -164,7 +163,7 @@ void Recording::snapshot(const streamPtr& to) {
     auto picture = options.Snapshot(to->life);
     if (picture && picture->empty()) picture = Error("the picture is empty");
     if (!picture && !to->life.Ended()) {
-        log(Format("hds: snapshot stream {}: {}", to->id, picture.error()));
+        options.Logf("hds: snapshot stream {}: {}", to->id, picture.error());
         return end(to, Reason::UnexpectedFailure);
     }
     if (picture && to->sendChunks(*picture, "image", 1, true)) {
@@ -190,10 +189,6 @@ void Recording::end(const streamPtr& which, std::optional<Reason> tell) {
 std::vector<Recording::streamPtr> Recording::all() {
     const MutexLock lock(mutex);
     return streams;
-}
-
-void Recording::log(const std::string& line) const {
-    if (options.Logf) options.Logf(line);
 }
 
 }  // namespace tarnwel::hds

@@ -46,7 +46,7 @@ struct RecordingOptions {
     // Sends one fragment after the other. Any error except ErrStreamEnded is logged and sent to the
     // hub.
     std::function<Result<void>(const Context&, const SendFragment&)> Record = {};
-    tarnwel::Logf Logf = {};
+    tarnwel::Logf Logf = [](const std::string&) {};
     std::function<Result<Bytes>(const Context&)> Snapshot = {};  // a JPEG picture, within 25 s
     std::function<bool()> SnapshotAllowed = {};
 };
@@ -78,7 +78,6 @@ private:
     void snapshot(const streamPtr& to);
     void end(const streamPtr& which, std::optional<Reason> tell);
     std::vector<streamPtr> all();
-    void log(const std::string& line) const;
 
     const RecordingOptions options;
 

@@ -4,7 +4,6 @@
 
 #include "base/base64.h"
 #include "base/fair_share.h"
-#include "base/text.h"
 #include "homekit/hap/makers.h"
 #include "homekit/tlv8/tlv8.h"
 #include "platform/crypto/random.h"
@@ -22,16 +21,6 @@ constexpr size_t maxUnbound = 16;
 // A home has a few hubs.
 constexpr size_t maxPending = 16;
 constexpr size_t maxServed = 16;
-
-// Items of the supported configuration, of a setup request and of its answer.
-constexpr uint8_t itemTransportConfiguration = 1;
-constexpr uint8_t itemSupportedTransport = 1;
-constexpr uint8_t itemCommand = 1;
-constexpr uint8_t itemTransport = 2;
-constexpr uint8_t itemSalt = 3;
-constexpr uint8_t itemStatus = 1;
-constexpr uint8_t itemParameters = 2;
-constexpr uint8_t itemPort = 1;
 
 constexpr uint8_t commandStart = 0;
 constexpr uint8_t transportTcp = 0;
@@ -54,14 +43,13 @@ struct Server::listening {
 };
 
 Bytes SupportedConfiguration() {
-    const Bytes tcp = tlv8::Encode({tlv8::Byte(itemSupportedTransport, transportTcp)});
-    return tlv8::Encode({tlv8::Item(itemTransportConfiguration, tcp)});
+    constexpr uint8_t configurationItem = 1, transportItem = 1;
+    const Bytes tcp = tlv8::Encode({tlv8::Byte(transportItem, transportTcp)});
+    return tlv8::Encode({tlv8::Item(configurationItem, tcp)});
 }
 
 Server::Server(Clock& clock, ServerOptions options)
-    : clock(clock),
-      options(std::move(options)),
-      logStranger(LimitLog(clock, [this](const std::string& line) { log(line); })) {}
+    : clock(clock), options(std::move(options)), logStranger(LimitLog(clock, this->options.Logf)) {}
 
 Server::~Server() {
     Close();
@@ -71,28 +59,29 @@ Server::~Server() {
 hap::ServicePtr Server::Service() {
     const auto setup = hap::SetupDataStream();
     setup->OnWrite = std::bind_front(&Server::Setup, this);
-    auto service = std::make_shared<hap::Service>();
-    service->Type = hap::service::DataStreamTransportManagement;
-    service->Chars = {hap::SupportedDataStream(SupportedConfiguration()), setup,
-                      hap::Version("1.0")};
-    return service;
+    return hap::NewService(
+        hap::service::DataStreamTransportManagement,
+        {hap::SupportedDataStream(SupportedConfiguration()), setup, hap::Version("1.0")});
 }
 
 Result<hap::Value> Server::Setup(const hap::Value& written, const hap::Session& session) {
+    enum : uint8_t { Command = 1, Transport = 2, Salt = 3 };
+    enum : uint8_t { Status = 1, Parameters = 2 };  // of the answer, which has a salt too
+    constexpr uint8_t portItem = 1;
     const auto octets = DecodeBase64(written.TextOr());
     if (!octets) return hap::Fail(hap::Status::InvalidValue);
     const auto request = tlv8::Decode(*octets);
-    if (!request || request->Byte(itemCommand) != commandStart ||
-        request->Byte(itemTransport) != transportTcp ||
-        request->GetOrEmpty(itemSalt).size() != saltSize || session.Shared.empty()) {
+    if (!request || request->Byte(Command) != commandStart ||
+        request->Byte(Transport) != transportTcp || request->GetOrEmpty(Salt).size() != saltSize ||
+        session.Shared.empty()) {
         return hap::Fail(hap::Status::InvalidValue);
     }
-    TRY(const auto invitation, Prepare(session, request->GetOrEmpty(itemSalt)));
+    TRY(const auto invitation, Prepare(session, request->GetOrEmpty(Salt)));
     Bytes port;
     AppendLittle(port, invitation.Port);
-    return hap::Value(tlv8::Encode({tlv8::Byte(itemStatus, statusSuccess),
-                                    {itemParameters, tlv8::Encode({tlv8::Item(itemPort, port)})},
-                                    {itemSalt, invitation.Salt}}));
+    return hap::Value(tlv8::Encode({tlv8::Byte(Status, statusSuccess),
+                                    {Parameters, tlv8::Encode({tlv8::Item(portItem, port)})},
+                                    {Salt, invitation.Salt}}));
 }
 
 Result<Server::Invitation> Server::Prepare(const hap::Session& session, ByteView controllerSalt) {
@@ -164,12 +153,12 @@ ConnPtr Server::bind(const Context& context, const Context& waiting,
     if (!first || context.Ended()) return nullptr;
     const auto found = claim(*first);
     if (!found) {
-        logStranger(Format("hds: {}: a connection no session expects", link->Peer()));
+        logStranger("hds: {}: a connection no session expects", link->Peer());
         return nullptr;
     }
     const auto hello = decode(found->payload);
     if (!hello || !isHello(*hello)) {
-        log("hds: the first message wasn't hello");
+        options.Logf("hds: the first message wasn't hello");
         return nullptr;
     }
     const auto& session = found->session;
@@ -199,10 +188,9 @@ void Server::takePlace(const ConnPtr& conn) {
     {
         const MutexLock lock(mutex);
         if (served.size() == maxServed) {
-            const auto holder = [](const auto& one) { return one->Controller; };
-            const auto largest = FindLargestHolder(served, holder);
-            leaving = *largest.Oldest;
-            served.erase(largest.Oldest);
+            const auto oldest = FindLargestHolder(served, std::mem_fn(&Conn::Controller)).Oldest;
+            leaving = *oldest;
+            served.erase(oldest);
         }
         served.push_back(conn);
     }
@@ -217,15 +205,11 @@ void Server::serve(const ConnPtr& conn) {
             options.Handle(conn, *message);
     }
     const Error& why = message.error();
-    if (!Is(why, ErrEnd) && !Is(why, ErrClosed)) log(Format("hds: {}", why));
+    if (!Is(why, ErrEnd) && !Is(why, ErrClosed)) options.Logf("hds: {}", why);
     if (options.Closed) options.Closed(conn);
     conn->Close();
     const MutexLock lock(mutex);
     served.remove(conn);
-}
-
-void Server::log(const std::string& line) const {
-    if (options.Logf) options.Logf(line);
 }
 
 }  // namespace tarnwel::hds

@@ -20,7 +20,7 @@ struct ServerOptions {
     std::function<Result<std::unique_ptr<net::TcpListener>>()> Listen = {};
     std::function<void(const ConnPtr&, const Message&)> Handle = {};  // events and requests
     std::function<void(const ConnPtr&)> Closed = {};
-    tarnwel::Logf Logf = {};
+    tarnwel::Logf Logf = [](const std::string&) {};
 };
 
 // The data streams of one camera.
@@ -69,7 +69,6 @@ private:
     std::optional<claimed> claim(const frame& first);
     void serve(const ConnPtr& conn);
     void takePlace(const ConnPtr& conn);
-    void log(const std::string& line) const;
 
     Clock& clock;
     const ServerOptions options;

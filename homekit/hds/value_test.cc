@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "homekit/hds/message.h"
+#include "homekit/hds/conn.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::hds {
