@@ -161,15 +161,13 @@ Result<Characteristic::stored> Characteristic::write(const hap::Value& next,
                                                      const Session& writer) {
     const wish current(*this, next);
     const uint64_t before = generation();
-    TRY(auto taken, callDriver(next, writer));
+    hap::Value taken = next;
+    if (OnWrite) {
+        TRY(const auto kept, OnWrite(next, writer));
+        taken = Normalize(Format, kept);
+    }
     const bool changed = (Perms & Read) != 0 && store(taken, before);
     return stored{std::move(taken), changed};
-}
-
-Result<Value> Characteristic::callDriver(const hap::Value& next, const Session& writer) const {
-    if (!OnWrite) return next;
-    TRY(const auto taken, OnWrite(next, writer));
-    return Normalize(Format, taken);
 }
 
 std::optional<Value> Characteristic::coerce(const hap::Value& written) const {
@@ -212,8 +210,7 @@ std::optional<Value> Characteristic::coerceWhole(const hap::Value& written) cons
         whole = static_cast<int64_t>(number);
     }
     if (!inRange(static_cast<double>(whole))) return {};
-    const bool valid = ValidValues.empty() || std::find(ValidValues.begin(), ValidValues.end(),
-                                                        whole) != ValidValues.end();
+    const bool valid = ValidValues.empty() || std::ranges::count(ValidValues, whole) > 0;
     return valid ? std::optional<hap::Value>(whole) : std::nullopt;
 }
 
@@ -231,35 +228,13 @@ bool Characteristic::inRange(double number) const {
     return number >= Min.value_or(lower) && number <= Max.value_or(upper);
 }
 
-CharacteristicPtr Service::Char(TypeCode type) const {
-    const auto found = std::find_if(Chars.begin(), Chars.end(),
-                                    [&](const auto& candidate) { return candidate->Type == type; });
-    return found == Chars.end() ? nullptr : *found;
-}
-
-ServicePtr Accessory::Service(TypeCode type) const {
-    const auto found = std::find_if(Services.begin(), Services.end(),
-                                    [&](const auto& candidate) { return candidate->Type == type; });
-    return found == Services.end() ? nullptr : *found;
-}
-
-void Accessory::Number() {
-    uint64_t last = 0;
-    for (const auto& service : Services) {
-        last = std::max(last, service->IID);
-        for (const auto& characteristic : service->Chars) {
-            last = std::max(last, characteristic->IID);
-        }
-    }
-    for (const auto& service : Services) {
-        if (service->IID == 0) service->IID = ++last;
-        for (const auto& characteristic : service->Chars) {
-            if (characteristic->IID == 0) characteristic->IID = ++last;
-        }
-    }
-}
-
 namespace {
+
+template <class T>
+T firstOf(const std::vector<T>& list, TypeCode type) {
+    const auto found = std::ranges::find(list, type, [](const T& one) { return one->Type; });
+    return found == list.end() ? nullptr : *found;
+}
 
 // These two say themselves that something is wrong.
 bool isStatus(const Characteristic& value) {
@@ -267,6 +242,24 @@ bool isStatus(const Characteristic& value) {
 }
 
 }  // namespace
+
+CharacteristicPtr Service::Char(TypeCode type) const { return firstOf(Chars, type); }
+
+ServicePtr Accessory::Service(TypeCode type) const { return firstOf(Services, type); }
+
+void Accessory::Number() {
+    const auto forEachID = [&](auto visit) {
+        for (const auto& service : Services) {
+            visit(service->IID);
+            for (const auto& characteristic : service->Chars) visit(characteristic->IID);
+        }
+    };
+    uint64_t last = 0;
+    forEachID([&](uint64_t iid) { last = std::max(last, iid); });
+    forEachID([&](uint64_t& iid) {
+        if (iid == 0) iid = ++last;
+    });
+}
 
 hap::Presence Accessory::Presence() const {
     if (!heard) return hap::Presence::Unheard;

@@ -12,7 +12,6 @@
 #include "base/context.h"
 #include "base/mutex.h"
 #include "base/result.h"
-#include "homekit/hap/status.h"
 #include "homekit/hap/types.h"
 #include "homekit/hap/value.h"
 
@@ -197,7 +196,6 @@ public:
 private:
     class wish;
 
-    Result<hap::Value> callDriver(const hap::Value& value, const Session& writer) const;
     uint64_t generation() const;  // counts the driver's stores, even of the same value
     // True if the value changed. Stores nothing if the generation is no longer `expected`.
     bool store(const hap::Value& value, std::optional<uint64_t> expected = {});

@@ -111,7 +111,7 @@ bool connection::sendStatus(int status, Status code) {
 bool connection::sendPairing(const Bytes& body) { return send(200, pairingTlv, AsText(body)); }
 
 void connection::logUnsaved(const std::optional<Error>& error) const {
-    if (error) server.log(Format("hap: saving the pairings: {}", *error));
+    if (error) server.log("hap: saving the pairings: {}", *error);
 }
 
 bool connection::answer(const http::Request& request) {
@@ -152,21 +152,21 @@ bool connection::pairSetup(const std::string& body) {
                          : sendPairing(step.Answer);
 }
 
-bool connection::endSetup(const pair::Setup& ended, const pair::Setup::Step& last) {
+bool connection::endSetup(const pair::Setup& ended, const pair::Step& last) {
     server.leaveSetup(*this, ended.Failed());
     life.SetLimit(unverifiedTimeout);
-    if (ended.Failed()) server.trace("hap: pair setup with a wrong code");
+    if (ended.Failed()) server.Trace("hap: pair setup with a wrong code");
     logUnsaved(last.StoreError);
     const bool sent = sendPairing(last.Answer);
     if (!ended.Paired()) return sent;
     const auto& id = ended.Paired()->ID;
     if (sent) {
-        server.trace("hap: paired with controller " + Quote(id));
+        server.Trace("hap: paired with controller " + Quote(id));
     } else {
         // The controller doesn't know that it is paired, and nobody else could pair any more.
         if (const auto gone = server.Store->RemovePairings({id}); !gone) logUnsaved(gone.error());
     }
-    server.changed();
+    server.Changed();
     return sent;
 }
 
@@ -196,7 +196,7 @@ bool connection::beginSession(const pair::Keys& keys) {
     }
     life.ClearLimit();
     net::LimitSilence(*link, maxOutage);
-    server.trace("hap: controller " + Quote(controller->ID) + " connected");
+    server.Trace("hap: controller " + Quote(controller->ID) + " connected");
     return true;
 }
 
@@ -219,8 +219,8 @@ bool connection::resource(const std::string& body) {
     if (picture && !picture->empty()) {
         return send(200, "image/jpeg", AsText(*picture));
     }
-    server.trace(Format("hap: snapshot for {}: {}", request->aid,
-                        picture ? "no picture" : picture.error().Text()));
+    server.Trace("hap: snapshot for {}: {}", request->aid,
+                 picture ? "no picture" : picture.error().Text());
     return sendStatus(500, Status::Unreachable);
 }
 

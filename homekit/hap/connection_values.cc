@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/text.h"
-#include "base/thread.h"
+#include "base/threads.h"
 #include "homekit/hap/connection.h"
 #include "homekit/hap/wire.h"
 #include "platform/crypto/secret.h"
@@ -31,16 +31,7 @@ struct connection::written {
 
 // The attributes that a read asks for besides the value.
 struct connection::details {
-    explicit details(const http::Request& request)
-        : type(request.QueryValue("type") == "1"),
-          perms(request.QueryValue("perms") == "1"),
-          meta(request.QueryValue("meta") == "1"),
-          ev(request.QueryValue("ev") == "1") {}
-
-    const bool type;
-    const bool perms;
-    const bool meta;
-    const bool ev;
+    bool type, perms, meta, ev;
 };
 
 // One item of a write request while it is processed.
@@ -79,6 +70,52 @@ json::Value itemOf(const key& name) {
     return item;
 }
 
+// The threads that make the calls of one request.
+//
+// Each thread that takes a call starts one more thread for the next. So a slow driver delays no
+// other, and quick calls are done before a second thread has started. If no thread can be started,
+// the caller does the work alone.
+struct crew {
+    void work() {
+        while (const auto* call = take()) (*call)();
+    }
+
+    const std::function<void()>* take() {
+        MutexLock lock(mutex);
+        if (next == calls.size()) return nullptr;
+        const auto& call = calls[next++];
+        const bool callsHelp = next < calls.size() && !std::exchange(helpComes, true);
+        lock.Unlock();
+        if (callsHelp && !callHelp()) helpArrived();
+        return &call;
+    }
+
+    bool callHelp() {
+        const auto help = [this] {
+            helpArrived();
+            work();
+            free++;
+        };
+        if (free-- > 0 && threads.Start("hap write", help)) return true;
+        free++;
+        return false;
+    }
+
+    void helpArrived() {
+        const MutexLock lock(mutex);
+        helpComes = false;
+    }
+
+    const std::vector<std::function<void()>>& calls;
+    std::atomic<int>& free;  // how many threads may still be started, for all connections
+
+    Mutex mutex;
+    size_t next GUARDED_BY(mutex) = 0;
+    bool helpComes GUARDED_BY(mutex) = false;
+
+    Threads threads;  // last: it waits for them
+};
+
 bool isEmptyText(const Value& value) { return value.Text() != nullptr && value.Text()->empty(); }
 
 std::string bodyOf(std::vector<json::Value> items) {
@@ -97,7 +134,8 @@ bool connection::readCharacteristics(const http::Request& request) {
         if (!name) return sendStatus(400, Status::InvalidValue);
         names.push_back(*name);
     }
-    const details wanted(request);
+    const auto asks = [&](std::string_view name) { return request.QueryValue(name) == "1"; };
+    const details wanted{asks("type"), asks("perms"), asks("meta"), asks("ev")};
     std::vector<json::Value> items(names.size());
     std::vector<Status> statuses(names.size());
     std::vector<std::function<void()>> calls;  // of drivers with an OnRead
@@ -112,13 +150,9 @@ bool connection::readCharacteristics(const http::Request& request) {
         }
     }
     if (!callDrivers(std::move(calls))) return false;
-    bool good = true;
-    for (size_t i = 0; i < names.size(); i++) {
+    const bool good = std::ranges::count(statuses, Status::Ok) == std::ssize(statuses);
+    for (size_t i = 0; !good && i < names.size(); i++) {
         items[i].Set("status", static_cast<int>(statuses[i]));
-        good = good && statuses[i] == Status::Ok;
-    }
-    if (good) {
-        for (auto& item : items) item.Remove("status");
     }
     return send(good ? 200 : 207, hapJson, bodyOf(std::move(items)));
 }
@@ -187,8 +221,8 @@ void connection::subscribe(const key& name, bool wanted) {
     }
 }
 
-// Runs several calls on threads of their own, so that a slow driver doesn't delay the others. False
-// when one threw: that ends the connection.
+// Makes calls that may block, and returns when all are done. False when one threw: that ends the
+// connection.
 bool connection::callDrivers(std::vector<std::function<void()>> calls) {
     std::atomic<bool> good = true;
     for (auto& call : calls) {
@@ -196,7 +230,7 @@ bool connection::callDrivers(std::vector<std::function<void()>> calls) {
             if (!RunCaught(server.log, "hap", call)) good = false;
         };
     }
-    server.drivers.run(calls);
+    crew{.calls = calls, .free = server.freeDriverThreads}.work();
     return good;
 }
 
@@ -211,8 +245,7 @@ void connection::writeBatch(const std::vector<step*>& batch) const {
             if (done->changed) server.sendEvent(*one->to, {}, this);
         } else {
             one->status = StatusOf(done.error());
-            server.trace(
-                Format("hap: write {}.{}: {}", one->name.aid, one->name.iid, done.error()));
+            server.Trace("hap: write {}.{}: {}", one->name.aid, one->name.iid, done.error());
         }
     }
 }

@@ -9,7 +9,7 @@
 #include "base/utf8.h"
 #include "homekit/hap/connection.h"
 #include "homekit/hap/database.h"
-#include "homekit/hap/setup_payload.h"
+#include "homekit/hap/store.h"
 #include "homekit/hap/wire.h"
 #include "platform/net/neighbors.h"
 
@@ -25,10 +25,7 @@ constexpr size_t maxModelSize = 252;  // with "md=" 255, the limit of an adverti
 Server::Server(std::shared_ptr<hap::Store> store, Clock& clock)
     : Store(std::move(store)),
       clock(clock),
-      log(LimitLog(clock,
-                   [this](const std::string& line) {
-                       if (Logf) Logf(line);
-                   })),
+      log(LimitLog(clock, [this](const std::string& line) { Logf(line); })),
       logShortage(LogHourly(clock, log)),
       life(Context::Root(clock)),
       offered(std::make_shared<database>()) {}
@@ -57,7 +54,7 @@ Result<void> Server::SetAccessories(const std::vector<AccessoryPtr>& accessories
         offered.swap(next);  // the earlier accessories may be destroyed here, outside the locks
         differs = std::exchange(config, number) != number;
     }
-    if (differs) changed();
+    if (differs) Changed();
     if (!*saved) return Detailed(ErrUnsaved, saved->error().Text());
     return {};
 }
@@ -209,8 +206,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
         }
     }
     for (; lost > 0; lost--) {
-        trace(Format("hap: event for {}.{} dropped: the controller is not reading", name.aid,
-                     name.iid));
+        Trace("hap: event for {}.{} dropped: the controller is not reading", name.aid, name.iid);
     }
 }
 
@@ -241,8 +237,8 @@ void Server::leaveSetup(const connection& by, bool wrongCode) {
     if (wrongCodes.Allowed(device, now)) return;
     const bool blocksAll = !wrongCodes.Allowed("", now);
     lock.Unlock();
-    log(Format("hap: too many wrong setup codes, the last from {}: {} for {}", by.peer(),
-               blocksAll ? "nobody can pair" : "it can't pair", DurationText(Guesses::Window)));
+    log("hap: too many wrong setup codes, the last from {}: {} for {}", by.peer(),
+        blocksAll ? "nobody can pair" : "it can't pair", DurationText(Guesses::Window));
 }
 
 // One change at a time. Otherwise two administrators could remove each other at once: each would
@@ -263,8 +259,8 @@ pair::Administered Server::administer(const connection& by, const std::string& c
     const bool unpaired = !result.Removed.empty() && !Paired();
     alone.Unlock();
     if (unpaired) {
-        trace("hap: unpaired");
-        changed();
+        Trace("hap: unpaired");
+        Changed();
     }
     return result;
 }
@@ -282,8 +278,7 @@ void Server::cutOff(const std::vector<std::string>& controllers, const connectio
         for (const auto& id : controllers) ended.push_back(pairings.extract(id));
         for (const auto& one : connections) {
             if (one.get() != &except && one->controller &&
-                std::find(controllers.begin(), controllers.end(), one->controller->ID) !=
-                    controllers.end()) {
+                std::ranges::count(controllers, one->controller->ID) > 0) {
                 gone.push_back(one);
             }
         }
@@ -292,14 +287,6 @@ void Server::cutOff(const std::vector<std::string>& controllers, const connectio
         if (one) one.mapped().Cancel(Error("the controller was removed"));
     }
     for (const auto& one : gone) one->close();
-}
-
-void Server::trace(const std::string& line) const {
-    if (Trace) Trace(line);
-}
-
-void Server::changed() const {
-    if (Changed) Changed();
 }
 
 }  // namespace tarnwel::hap

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <list>
 #include <map>
@@ -14,7 +15,6 @@
 #include "base/log_limit.h"
 #include "base/threads.h"
 #include "homekit/hap/accessory.h"
-#include "homekit/hap/side_by_side.h"
 #include "homekit/hap/store.h"
 #include "platform/net/tcp.h"
 
@@ -43,10 +43,12 @@ public:
     std::string Code;     // "031-45-154"
     std::string SetupID;  // four characters, or none
     std::string Name;
-    int Category = 2;     // 2 is a bridge, 17 a camera, 18 a doorbell
-    tarnwel::Logf Logf;   // gets its errors, at most 20 lines a minute
-    tarnwel::Logf Trace;  // gets a line when a controller connects, pairs or fails to write
-    std::function<void()> Changed;  // the TXT record has changed: advertise again
+    int Category = 2;  // 2 is a bridge, 17 a camera, 18 a doorbell
+    // Gets its errors, at most 20 lines a minute.
+    tarnwel::Logf Logf = [](const std::string&) {};
+    // Gets a line when a controller connects, pairs or fails to write.
+    tarnwel::Logf Trace = [](const std::string&) {};
+    std::function<void()> Changed = [] {};  // the TXT record has changed: advertise again
     std::function<Result<Bytes>(uint64_t aid, int width, int height)> Snapshot;  // a JPEG
 
     // Replaces the offered accessories. After a failure the earlier ones stay, except for
@@ -92,8 +94,6 @@ private:
                                   ByteView request);
     Context pairingOf(const std::string& controller) REQUIRES(mutex);
     void cutOff(const std::vector<std::string>& controllers, const connection& except);
-    void trace(const std::string& line) const;
-    void changed() const;
 
     Clock& clock;
     const tarnwel::Logf log;          // to Logf
@@ -118,8 +118,7 @@ private:
     const connection* settingUp GUARDED_BY(mutex) = nullptr;  // the only one in pair-setup
     Guesses wrongCodes GUARDED_BY(mutex);
 
-    static constexpr int maxDriverThreads = 64;
-    sideBySide drivers{maxDriverThreads};  // for writes
+    std::atomic<int> freeDriverThreads = 64;  // for the calls of drivers
 
     Lent<Publisher> self{*this};  // for the characteristics, which may outlive the server
     Threads threads;              // of the connections

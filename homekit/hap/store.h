@@ -2,11 +2,13 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "base/clock.h"
 #include "homekit/pair/pairing.h"
 #include "platform/crypto/random.h"
 
+// The identity of an accessory server: what it stores, and the code with which people add it.
 namespace tarnwel::hap {
 
 inline constexpr ErrorKind ErrTooManyPairings{"hap: too many pairings"};
@@ -30,5 +32,17 @@ public:
 // `clock` must outlive the store.
 Result<std::shared_ptr<Store>> OpenFileStore(const std::string& path, Clock& clock,
                                              crypto::Random& random = crypto::SystemRandom());
+
+// A setup code is eight digits, written "031-45-154". HomeKit forbids twelve of them.
+std::string NewCode(crypto::Random& random = crypto::SystemRandom());
+bool ValidCode(std::string_view code);
+
+// Four characters that distinguish accessories with the same setup code when a phone scans them.
+std::string NewSetupID(crypto::Random& random = crypto::SystemRandom());
+
+// The text of the QR code to pair with: "X-HM://0023ISYWY7OSX".
+std::string SetupURI(std::string_view code, int category, std::string_view setupID);
+// The advertised form of the setup id, by which a phone finds the scanned accessory.
+std::string SetupHash(std::string_view setupID, std::string_view accessoryID);
 
 }  // namespace tarnwel::hap

@@ -6,7 +6,6 @@
 #include <thread>
 
 #include "base/thread.h"
-#include "homekit/hap/setup_payload.h"
 #include "tests/homekit/unwritable.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"

@@ -23,7 +23,6 @@ inline constexpr TypeCode LockMechanism = "45";
 inline constexpr TypeCode SecuritySystem = "7E";
 
 inline constexpr TypeCode Thermostat = "4A";
-inline constexpr TypeCode Fan = "B7";
 inline constexpr TypeCode IrrigationSystem = "CF";
 inline constexpr TypeCode Valve = "D0";
 

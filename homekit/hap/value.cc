@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/base64.h"
+#include "base/text.h"
 
 namespace tarnwel::hap {
 
@@ -28,6 +29,11 @@ int64_t toWhole(double value) {
     return static_cast<int64_t>(value);
 }
 
+struct statusFields : ErrorFields {
+    explicit statusFields(Status status) : status(status) {}
+    Status status;
+};
+
 Value toText(bool octets, const Value& value) {
     if (!value.Octets()) return value.TextOr();
     return octets ? EncodeBase64(*value.Octets()) : std::string(AsText(*value.Octets()));
@@ -51,6 +57,16 @@ Value Normalize(ValueFormat format, const Value& value) {
         case ValueFormat::Data: return toText(true, value);
     }
     return {};
+}
+
+Error Fail(Status status) {
+    return {Format("hap: status {}", static_cast<int>(status)),
+            std::make_shared<statusFields>(status)};
+}
+
+Status StatusOf(const Error& error) {
+    const auto* fields = As<statusFields>(error);
+    return fields != nullptr ? fields->status : Status::Unreachable;
 }
 
 }  // namespace tarnwel::hap

@@ -1,7 +1,6 @@
 #include <cstdlib>
 
-#include "homekit/pair/setup.h"
-#include "homekit/pair/verify.h"
+#include "homekit/pair/pairing.h"
 #include "tests/homekit/memory_store.h"
 #include "tests/kit/random.h"
 

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "homekit/pair/setup.h"
-#include "homekit/pair/verify.h"
+#include "homekit/pair/pairing.h"
 #include "tests/homekit/memory_store.h"
 #include "tests/homekit/srp_client.h"
 #include "tests/kit/octets.h"
@@ -19,6 +18,12 @@ using tlv8::Encode;
 const crypto::Key25519 phoneSeed{1};
 const crypto::Key25519 otherSeed{2};
 const crypto::Key25519 phoneKey = crypto::Ed25519Public(phoneSeed);
+
+Bytes joined(std::initializer_list<ByteView> parts) {
+    Bytes all;
+    for (const auto part : parts) Append(all, part);
+    return all;
+}
 
 // "4 error 2, over" or "2"
 std::string text(const auto& step) {

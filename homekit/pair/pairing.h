@@ -7,7 +7,11 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "homekit/secure/secure.h"
+#include "homekit/srp/srp.h"
+#include "homekit/tlv8/tlv8.h"
 #include "platform/crypto/curve25519.h"
+#include "platform/crypto/random.h"
 
 namespace tarnwel::pair {
 
@@ -76,5 +80,78 @@ Administered Pairings(Store& store, const std::optional<Pairing>& caller, ByteVi
 
 // Whether a request only lists the pairings. Such requests need not run one at a time.
 bool IsListing(ByteView request);
+
+// The two keys of a session.
+struct Directions {
+    secure::SessionKey Read;   // decrypts the controller's messages
+    secure::SessionKey Write;  // encrypts our messages
+};
+Directions SessionKeys(ByteView shared);
+
+// The result of a successful pair-verify.
+struct Keys : Directions {
+    Pairing Controller;
+    secure::Secret Shared;
+};
+
+// The answer to one message of a handshake.
+struct Step {
+    Bytes Answer;
+    bool Finished = false;                 // after success or failure; make a new handshake
+    std::optional<pair::Keys> Keys = {};   // set with the answer that ends a successful pair-verify
+    std::optional<Error> StoreError = {};  // why a new pairing was not saved; for the log
+};
+
+// One pair-setup: with these six messages a controller that knows the setup code becomes the first
+// administrator. Only for one thread.
+class Setup {
+public:
+    // `store` must outlive it. `code` is the text of the setup code, dashes included.
+    Setup(Store& store, std::string code, crypto::Random& random = crypto::SystemRandom());
+
+    Step Handle(ByteView request);
+
+    bool Failed() const { return failed; }  // the controller had a wrong setup code
+    const std::optional<Pairing>& Paired() const { return paired; }
+
+private:
+    Step start(const tlv8::Items& request);
+    Step prove(const tlv8::Items& request);
+    Step exchange(const tlv8::Items& request);
+    Step introduce();
+
+    Store& store;
+    const std::string code;
+    crypto::Random& random;
+
+    uint8_t state = 0;  // the number of the last message that we sent
+    std::optional<srp::Server> session;
+    secure::SessionKey key;
+    bool failed = false;
+    std::optional<Pairing> paired;
+};
+
+// One pair-verify: with these four messages a paired controller authenticates itself. Only for one
+// thread.
+class Verify {
+public:
+    // `store` must outlive it.
+    explicit Verify(Store& store, crypto::Random& random = crypto::SystemRandom());
+
+    Step Handle(ByteView request);
+
+private:
+    Step start(const tlv8::Items& request);
+    Step finish(const tlv8::Items& request);
+
+    Store& store;
+    crypto::Random& random;
+
+    uint8_t state = 0;                 // the number of the last message that we sent
+    crypto::Key25519 ownKey{};         // X25519, public
+    crypto::Key25519 controllerKey{};  // the controller's X25519 key
+    secure::Secret shared;
+    secure::SessionKey key;
+};
 
 }  // namespace tarnwel::pair

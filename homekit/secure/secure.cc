@@ -14,18 +14,14 @@ constexpr size_t maxFrameSize = 1024;
 constexpr size_t tagLength = 16;
 constexpr size_t maxSealedFrame = 2 + maxFrameSize + tagLength;
 
-using nonce = std::array<uint8_t, 12>;
-
-nonce labelNonce(std::string_view label) {
-    nonce result{};
-    std::copy_n(label.begin(), std::min<size_t>(label.size(), 8), result.begin() + 4);
-    return result;
+std::array<uint8_t, 12> labelNonce(std::string_view label) {
+    return Nonce(ReadLittle<uint64_t>(AsBytes(label)));
 }
 
 }  // namespace
 
-nonce Nonce(uint64_t frame) {
-    nonce result{};
+std::array<uint8_t, 12> Nonce(uint64_t frame) {
+    std::array<uint8_t, 12> result{};
     for (size_t i = 0; i < 8; i++) result[4 + i] = static_cast<uint8_t>(frame >> (8 * i));
     return result;
 }
@@ -77,16 +73,7 @@ Result<void> Conn::readFrame(const Context& context) {
 }
 
 Result<void> Conn::Write(const Context& context, ByteView octets) {
-    if (octets.empty()) return {};
-    const MutexLock lock(writing);
-    Bytes frames;
-    frames.reserve(octets.size() + (octets.size() / maxFrameSize + 1) * (2 + tagLength));
-    while (!octets.empty()) {
-        const auto chunk = octets.first(std::min(octets.size(), maxFrameSize));
-        TRY(addFrame(chunk, frames));
-        octets = octets.subspan(chunk.size());
-    }
-    return link->Write(context, frames);
+    return WriteParts(context, [&] { return std::exchange(octets, {}); });
 }
 
 Result<void> Conn::WriteParts(const Context& context, const std::function<ByteView()>& next) {

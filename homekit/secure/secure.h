@@ -26,7 +26,7 @@ using SessionKey = Secret;
 // Derives a key from a shared secret (HKDF with SHA-512).
 SessionKey Key(ByteView secret, std::string_view salt, std::string_view info);
 
-// For the single encrypted messages of pairing. `label` (up to 8 octets) is the nonce.
+// For the single encrypted messages of pairing. `label` has 8 octets and is the nonce.
 Bytes Seal(const SessionKey& key, std::string_view label, ByteView plain);
 Result<Bytes> Open(const SessionKey& key, std::string_view label, ByteView sealed);
 

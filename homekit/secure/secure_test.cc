@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-#include "homekit/pair/verify.h"
+#include "homekit/pair/pairing.h"
 #include "platform/crypto/cipher.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"

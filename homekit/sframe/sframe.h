@@ -78,15 +78,13 @@ Bytes StreamBaseKey(ByteView sessionKey, uint32_t ssrc);
 // use the counters again.
 class Sender {
 public:
+    explicit Sender(Key key) : key(std::move(key)) {}
     Sender(Sender&&) = default;
     Sender& operator=(Sender&&) = default;
 
     Bytes Protect(ByteView frame) { return key.Seal(ctr++, {}, frame); }
 
 private:
-    friend Sender NewSender(Key key);
-    explicit Sender(Key key) : key(std::move(key)) {}
-
     Key key;
     uint64_t ctr = 0;
 };

@@ -61,10 +61,6 @@ Bytes Verifier(ByteView salt, std::string_view user, std::string_view password) 
     return crypto::ModPower(generator, x, prime());
 }
 
-Result<Server> Server::New(std::string user, Bytes salt, Bytes verifier, crypto::Random& random) {
-    return New(std::move(user), std::move(salt), std::move(verifier), random.Octets(32));
-}
-
 Result<Server> Server::New(std::string user, Bytes salt, Bytes verifier, Bytes privateKey) {
     if (verifier.size() > width || privateKey.size() > width) return ErrKeyTooLong;
     const Bytes& n = prime();

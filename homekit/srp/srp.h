@@ -5,7 +5,6 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
-#include "platform/crypto/random.h"
 
 namespace tarnwel::srp {
 
@@ -21,9 +20,7 @@ Bytes Verifier(ByteView salt, std::string_view user, std::string_view password);
 // One exchange with one client, on one thread.
 class Server {
 public:
-    static Result<Server> New(std::string user, Bytes salt, Bytes verifier,
-                              crypto::Random& random = crypto::SystemRandom());
-    // With a given private key.
+    // `privateKey` is random, 32 octets.
     static Result<Server> New(std::string user, Bytes salt, Bytes verifier, Bytes privateKey);
     Server(Server&&) = default;
     Server& operator=(Server&&) = default;

@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "homekit/hap/makers.h"
-#include "homekit/hap/setup_payload.h"
+#include "homekit/hap/store.h"
 #include "internal/bridge/names.h"
 #include "platform/crypto/hash.h"
 #include "platform/files/files.h"

@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "homekit/hap/builder.h"
-#include "homekit/hap/status.h"
+#include "homekit/hap/value.h"
 
 namespace tarnwel::rainbird {
 namespace {
