@@ -4,11 +4,11 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "cmd/tarnwel-server/interface.h"
-#include "cmd/tarnwel-server/restart.h"
+#include "cmd/tarnwel-server/network.h"
 #include "internal/drivers/all/all.h"
 #include "internal/snapshot/restore.h"
 #include "platform/files/files.h"
+#include "platform/process/self.h"
 
 namespace tarnwel {
 namespace {
@@ -24,6 +24,13 @@ Result<std::string> readToken(const std::string& path) {
 bool isFullDisk(const Error& error) {
     const auto* failure = As<system::Failure>(error);
     return failure != nullptr && (failure->Number == ENOSPC || failure->Number == EDQUOT);
+}
+
+// Also reports crashes to "crash.log".
+Result<void> keepCrashLog(const std::string& path) {
+    constexpr size_t maxOctets = size_t{1} << 20;
+    TRY(const auto file, files::OpenLog(path, maxOctets));
+    return process::ReportCrashes(file.Number());
 }
 
 }  // namespace
@@ -43,7 +50,7 @@ Result<void> core::Open() {
 
     if (lock) removeLeftovers();
     if (!options.group.empty()) {
-        const auto kept = crashLog(options.dir);
+        const auto kept = keepCrashLog(file("crash.log"));
         if (!kept) logf("crash.log: {}", kept.error());
     }
     TRY(restoreSnapshot());

@@ -19,6 +19,11 @@
 
 namespace tarnwel {
 
+// The server fails with this error to start again.
+inline constexpr ErrorKind errRestart{"restart"};
+// A signal has ended it.
+inline constexpr ErrorKind errStopped{"stopped"};
+
 // What all parts of the running server share: the options, the state folder, the network and the
 // secrets.
 struct core {

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "cmd/tarnwel-server/options.h"
-#include "cmd/tarnwel-server/subcommand.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridgerun/offers.h"
 #include "internal/ui/demo/demo.h"
@@ -61,8 +60,7 @@ Result<void> runDemo(const driver::Table& drivers, const driver::Call& call) {
     Options options("tarnwel-server demo",
                     {{"out", &out, "directory to write the pages to; emptied first"},
                      {"base", &base, "the site path the pages are served under"}});
-    const auto parsed = options.Parse(call.Words, printer(call.Console));
-    if (!parsed) return Is(parsed.error(), ErrHelp) ? Result<void>() : parsed;
+    TRY(options.Parse(call.Words, printer(call.Console)));
     if (out.empty() || !options.Rest().empty()) {
         return Error("usage: tarnwel-server demo -out DIR [-base /helper/demo]");
     }

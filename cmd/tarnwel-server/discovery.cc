@@ -2,9 +2,9 @@
 
 #include "base/text.h"
 #include "base/time_text.h"
-#include "cmd/tarnwel-server/interface.h"
+#include "cmd/tarnwel-server/network.h"
+#include "cmd/tarnwel-server/options.h"
 #include "cmd/tarnwel-server/state_file.h"
-#include "cmd/tarnwel-server/subcommand.h"
 #include "internal/discover/classify.h"
 #include "internal/setupcode/setupcode.h"
 #include "matter/advertise/advertise.h"
@@ -88,11 +88,7 @@ Result<void> runDiscover(const driver::Table& drivers, const driver::Call& call)
           "network interface to listen on (default: the first Ethernet-like one with an "
           "IPv4 address)"},
          {"json", &asJson, "print JSON"}});
-    if (const auto parsed = options.Parse(call.Words, printer(call.Console)); !parsed) {
-        return Is(parsed.error(), ErrHelp) ? Result<void>() : parsed;
-    }
-    if (!options.Rest().empty()) return Error("unexpected arguments: " + ListText(options.Rest()));
-
+    TRY(parseOnly(options, call.Words, printer(call.Console)));
     TRY(const auto interface, pickInterface(name));
     ToDescriptor(process::StandardError)(
         Format("listening on {} for {}…\n", interface.Name, DurationText(discover::ListeningTime)));

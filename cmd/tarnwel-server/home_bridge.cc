@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "cmd/tarnwel-server/page_command.h"
-#include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridgerun/last_values.h"
 #include "internal/bridgerun/offers.h"

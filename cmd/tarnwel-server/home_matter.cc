@@ -2,11 +2,9 @@
 
 #include "base/text.h"
 #include "cmd/tarnwel-server/home_web.h"
-#include "cmd/tarnwel-server/interface.h"
-#include "cmd/tarnwel-server/restart.h"
+#include "cmd/tarnwel-server/network.h"
 #include "cmd/tarnwel-server/trace.h"
 #include "cmd/tarnwel-server/version.h"
-#include "cmd/tarnwel-server/where.h"
 #include "internal/bridge/reset.h"
 #include "internal/helper/kind.h"
 #include "internal/helper/ntfy.h"

@@ -10,7 +10,6 @@
 #include "base/worker.h"
 #include "cmd/tarnwel-server/home_web.h"
 #include "cmd/tarnwel-server/page_command.h"
-#include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
 #include "platform/http/client.h"
 #include "platform/process/heap.h"

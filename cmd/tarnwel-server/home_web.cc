@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "cmd/tarnwel-server/discovery.h"
 #include "cmd/tarnwel-server/page_command.h"
-#include "cmd/tarnwel-server/restart.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/webtls/webtls.h"
 #include "platform/net/host_port.h"

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "cmd/tarnwel-server/home_bridge.h"
-#include "cmd/tarnwel-server/updater.h"
+#include "cmd/tarnwel-server/update.h"
 #include "internal/discover/runner.h"
 #include "internal/home/codes.h"
 #include "internal/home/state.h"

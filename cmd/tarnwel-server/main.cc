@@ -1,7 +1,7 @@
 #include <iostream>
 
 #include "base/thread.h"
-#include "cmd/tarnwel-server/restart.h"
+#include "cmd/tarnwel-server/core.h"
 #include "cmd/tarnwel-server/run.h"
 #include "platform/process/heap.h"
 #include "platform/process/self.h"
@@ -22,7 +22,8 @@ Result<void> runOrRestart(const std::vector<std::string>& arguments) {
     auto ended = run(Context::Root(clock), {arguments.begin() + 1, arguments.end()}, terminal);
     if (!ended && Is(ended.error(), errRestart)) {
         Logger(clock, {ToDescriptor(process::StandardError)}).Log("restarting");
-        return reexec(arguments);
+        TRY(const auto path, process::OwnPath());
+        return process::Become(path, restartArgs(arguments));
     }
     if (ended && terminal.LostOutput()) return Error("can't write to standard output");
     return ended;

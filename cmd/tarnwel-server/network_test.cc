@@ -2,8 +2,7 @@
 
 #include "base/text.h"
 #include "base/thread.h"
-#include "cmd/tarnwel-server/interface.h"
-#include "cmd/tarnwel-server/where.h"
+#include "cmd/tarnwel-server/network.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/octets.h"

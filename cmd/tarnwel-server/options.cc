@@ -61,21 +61,43 @@ std::vector<Option> tableOf(options& to, bool& showVersion) {
     return table;
 }
 
-}  // namespace
+Result<std::string> groupDir(const std::string& group) {
+    if (group.empty() || group == "." || group == ".." ||
+        group.find_first_of("/\\") != std::string::npos) {
+        return Error("bad -group " + Quote(group));
+    }
+    const auto home = homeFolder();
+    if (home.empty()) return Error("-group: can't find the home folder: HOME is not set");
+    return files::Join(home, "Library/Group Containers/" + group + "/helper");
+}
 
-Result<void> options::check() const {
+Result<void> check(const options& chosen) {
+    const auto& settings = chosen.settings;
     for (const auto& setting : ui::AllSettings()) {
         if (setting.Refusal.empty() || setting.Fits(settings)) continue;
         return Error(fill(setting.Refusal, "{tz}", settings.TimeZone));
     }
-    if (settings.Discover && apiAddr.empty() && uiAddr.empty()) {
+    if (settings.Discover && chosen.apiAddr.empty() && chosen.uiAddr.empty()) {
         return Error("-discover needs -api or -ui");
     }
-    if (!ntfyTokenFile.empty() && settings.Ntfy.empty()) {
+    if (!chosen.ntfyTokenFile.empty() && settings.Ntfy.empty()) {
         return Error("-ntfy-token-file needs -ntfy");
     }
     return {};
 }
+
+// A home forgets the accessories that it finds missing. So of those whose saved count `isLost`,
+// there are at least as many as in the last run.
+void keepCounts(options& options, const std::function<bool(const std::string&)>& isLost) {
+    const auto last =
+        loadState(files::Join(options.dir, "state.json")).value_or(stateFile()).Counts;
+    for (const auto& [name, count, max] : helper::countOptions()) {
+        if (options.set.contains(name) || !isLost(name) || !last.contains(name)) continue;
+        options.settings.*count = std::max(options.settings.*count, last.at(name));
+    }
+}
+
+}  // namespace
 
 Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
                                      const Options::Print& print) {
@@ -100,24 +122,23 @@ Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
         return Error("-api and -api-token-file go together");
     }
     if (chosen.open && !chosen.pin) return Error("-open needs -pin");
-    TRY(chosen.check());
+    TRY(check(chosen));
     return std::optional(std::move(chosen));
 }
 
-namespace {
-
-// A home forgets the accessories that it finds missing. So of those whose saved count `isLost`,
-// there are at least as many as in the last run.
-void keepCounts(options& options, const std::function<bool(const std::string&)>& isLost) {
-    const auto last =
-        loadState(files::Join(options.dir, "state.json")).value_or(stateFile()).Counts;
-    for (const auto& [name, count, max] : helper::countOptions()) {
-        if (options.set.contains(name) || !isLost(name) || !last.contains(name)) continue;
-        options.settings.*count = std::max(options.settings.*count, last.at(name));
-    }
+std::vector<std::string> restartArgs(const std::vector<std::string>& arguments) {
+    auto result = arguments;
+    if (arguments.size() < 2) return result;
+    const auto parsed = [](auto from, auto to) {
+        return parse({from, to}, [](std::string_view) {});
+    };
+    const auto first = arguments.begin() + 1;
+    const auto chosen = parsed(first, arguments.end());
+    if (chosen && *chosen && !(*chosen)->reset) return result;
+    const bool afterWords = arguments.back() == "--" && parsed(first, arguments.end() - 1);
+    result.insert(result.end() - (afterWords ? 1 : 0), "-reset=false");
+    return result;
 }
-
-}  // namespace
 
 void applySettings(options& options, const Logf& logf) {
     const auto saved = ui::LoadSettings(files::Join(options.dir, ui::SettingsFile));
@@ -142,21 +163,22 @@ void applySettings(options& options, const Logf& logf) {
     });
 }
 
+Result<void> parseOnly(Options& options, const std::vector<std::string>& arguments,
+                       const Options::Print& print) {
+    TRY(options.Parse(arguments, print));
+    if (!options.Rest().empty()) return Error("unexpected arguments: " + ListText(options.Rest()));
+    return {};
+}
+
+Options::Print printer(Console& console) {
+    return [&console](std::string_view text) { console.Print(text); };
+}
+
 std::string homeFolder() {
     const char* home = std::getenv("HOME");
     return home == nullptr ? "" : home;
 }
 
 std::string defaultDir() { return files::Join(homeFolder(), ".tarnwel-server"); }
-
-Result<std::string> groupDir(const std::string& group) {
-    if (group.empty() || group == "." || group == ".." ||
-        group.find_first_of("/\\") != std::string::npos) {
-        return Error("bad -group " + Quote(group));
-    }
-    const auto home = homeFolder();
-    if (home.empty()) return Error("-group: can't find the home folder: HOME is not set");
-    return files::Join(home, "Library/Group Containers/" + group + "/helper");
-}
 
 }  // namespace tarnwel

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/console.h"
 #include "base/log.h"
 #include "base/options.h"
 #include "internal/ui/settings.h"
@@ -15,7 +16,6 @@ inline constexpr int defaultPagePort = 8750;
 
 std::string homeFolder();  // "" when it is not known
 std::string defaultDir();
-Result<std::string> groupDir(const std::string& group);
 
 // What the server was told to do.
 struct options {
@@ -37,16 +37,22 @@ struct options {
 
     std::set<std::string> set;  // those that were given
     std::string line;           // all of them, as they were given
-
-    Result<void> check() const;
 };
 
 // Nothing when the command line only asked for the version, which is printed then.
 Result<std::optional<options>> parse(const std::vector<std::string>& arguments,
                                      const Options::Print& print);
 
+// The program's arguments for a restart, without -reset.
+std::vector<std::string> restartArgs(const std::vector<std::string>& arguments);
+
 // Lays what the web page has saved over the options that weren't given. A setting that doesn't fit
 // is logged and left out.
 void applySettings(options& options, const Logf& logf);
+
+// For subcommands, whose arguments are only options. Fails with ErrHelp after -help.
+Result<void> parseOnly(Options& options, const std::vector<std::string>& arguments,
+                       const Options::Print& print);
+Options::Print printer(Console& console);
 
 }  // namespace tarnwel

@@ -5,7 +5,6 @@
 #include <cstdlib>
 
 #include "base/text.h"
-#include "cmd/tarnwel-server/restart.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/log.h"
 #include "tests/kit/octets.h"

@@ -50,9 +50,7 @@ Result<void> runUI(const std::vector<std::string>& arguments, const Options::Pri
     }
     auto dir = defaultDir();
     Options options("tarnwel-server ui " + verb, {{"dir", &dir, "state directory"}});
-    const auto parsed = options.Parse({arguments.begin() + 1, arguments.end()}, print);
-    if (!parsed) return Is(parsed.error(), ErrHelp) ? Result<void>() : parsed;
-    if (!options.Rest().empty()) return Error("unexpected arguments: " + ListText(options.Rest()));
+    TRY(parseOnly(options, {arguments.begin() + 1, arguments.end()}, print));
     return verb == "code" ? showCode(dir, print) : reset(dir, print);
 }
 

@@ -65,10 +65,8 @@ img {{ display: block; width: min(20rem, 80vw); margin: auto; image-rendering: p
 
 }  // namespace
 
-bool ansi() { return process::IsTerminal(process::StandardOutput); }
-
 screen screen::Own(const Options::Print& print) {
-    return {print, ansi(), hasBrowser(),
+    return {print, process::IsTerminal(process::StandardOutput), hasBrowser(),
             [](const std::string& path) { return process::StartDetached("xdg-open", {path}); }};
 }
 

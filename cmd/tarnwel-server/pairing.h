@@ -8,8 +8,6 @@
 
 namespace tarnwel {
 
-bool ansi();  // whether standard output shows colours
-
 // The abilities of a terminal and of the desktop around it.
 struct screen {
     Options::Print print;

@@ -6,7 +6,6 @@
 
 #include <filesystem>
 
-#include "cmd/tarnwel-server/subcommand.h"
 #include "internal/drivers/all/all.h"
 #include "platform/files/files.h"
 #include "tests/kit/console.h"

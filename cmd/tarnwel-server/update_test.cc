@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/wait.h"
-#include "cmd/tarnwel-server/updater.h"
 #include "platform/files/files.h"
 #include "platform/http/server.h"
 #include "tests/kit/clock.h"

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "base/context.h"
 #include "base/log.h"
+#include "internal/helper/config.h"
 #include "platform/net/interfaces.h"
 
 namespace tarnwel {
@@ -23,5 +25,9 @@ Result<std::string> awaitOtherInterface(const Context& context, const std::strin
 
 // Twelve digits from the interface's hardware address; "" when it has no useful one.
 std::string macID(const net::Interface& interface);
+
+// Gives a function that tells the current address of the web page that listens here.
+std::function<helper::Where()> whereFunc(const std::string& address,
+                                         std::function<std::string()> pin);
 
 }  // namespace tarnwel

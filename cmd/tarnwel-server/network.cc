@@ -1,10 +1,11 @@
-#include "cmd/tarnwel-server/interface.h"
+#include "cmd/tarnwel-server/network.h"
 
 #include <algorithm>
 
 #include "base/text.h"
 #include "base/wait.h"
 #include "platform/mdns/host.h"
+#include "platform/net/host_port.h"
 
 namespace tarnwel {
 namespace {
@@ -38,6 +39,21 @@ std::optional<std::string> findOther(const std::string& name) {
     const auto other = pickInterface("");
     if ((now && leadsHome(*now)) || !other) return std::nullopt;
     return other->Name;
+}
+
+// Where others on the network reach a server that listens at this host, or at all addresses.
+std::vector<std::string> addressesOf(const std::string& host) {
+    const auto address = net::Address::Parse(host);
+    if (address && !address->IsUnspecified()) return {address->Text()};
+    if (!address && !host.empty()) return {host};
+    std::vector<std::string> found;
+    for (const auto& interface : net::Interfaces().value_or(std::vector<net::Interface>())) {
+        if (!interface.Up || interface.Loopback) continue;
+        for (const auto& own : mdns::InterfaceAddrs(interface)) {
+            if (own.Is4() && !own.IsLinkLocal()) found.push_back(own.Text());
+        }
+    }
+    return found;
 }
 
 }  // namespace
@@ -88,6 +104,18 @@ std::string macID(const net::Interface& interface) {
     if (interface.HardwareAddress.size() != 6) return "";
     const auto id = mdns::HostFromMAC(interface.HardwareAddress);
     return id == "020000000000" ? "" : id;  // some systems show this to hide the real address
+}
+
+std::function<helper::Where()> whereFunc(const std::string& address,
+                                         std::function<std::string()> pin) {
+    const auto at = net::SplitHostPort(address).value_or(net::HostPort());
+    return [host = std::string(at.Host), port = ParseNumber<uint16_t>(at.Port).value_or(0),
+            pin = std::move(pin)] {
+        constexpr std::string_view local = ".local";
+        auto name = net::HostName();
+        if (name.ends_with(local)) name.resize(name.size() - local.size());
+        return helper::Where{name, addressesOf(host), port, pin()};
+    };
 }
 
 }  // namespace tarnwel
