@@ -5,7 +5,7 @@
 #include "cmd/tarnwel-server/network.h"
 #include "cmd/tarnwel-server/options.h"
 #include "cmd/tarnwel-server/state_file.h"
-#include "internal/discover/classify.h"
+#include "internal/discover/scan.h"
 #include "internal/setupcode/setupcode.h"
 #include "matter/advertise/advertise.h"
 #include "matter/cert/chain.h"

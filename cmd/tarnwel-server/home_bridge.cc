@@ -5,7 +5,6 @@
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridgerun/last_values.h"
 #include "internal/bridgerun/offers.h"
-#include "internal/bridgerun/removal.h"
 #include "internal/helper/kind.h"
 #include "internal/matterbridge/shown.h"
 

@@ -1,8 +1,9 @@
+#include "cmd/tarnwel-server/network.h"
+
 #include <gtest/gtest.h>
 
 #include "base/text.h"
 #include "base/thread.h"
-#include "cmd/tarnwel-server/network.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/interface.h"
 #include "tests/kit/octets.h"

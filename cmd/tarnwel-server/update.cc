@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/update/installer.h"
-#include "internal/update/version.h"
+#include "internal/update/release.h"
 #include "platform/files/files.h"
 #include "platform/process/child.h"
 #include "platform/process/self.h"

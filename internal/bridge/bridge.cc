@@ -5,9 +5,10 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "homekit/hap/makers.h"
 #include "homekit/hap/store.h"
-#include "internal/bridge/names.h"
+#include "internal/bridge/folders.h"
 #include "platform/crypto/hash.h"
 #include "platform/files/files.h"
 #include "platform/json/record.h"
@@ -230,20 +231,15 @@ Result<void> Bridge::PublishAccessory() {
 
 std::string Bridge::Instance() const {
     constexpr size_t max = 58;  // with the digits 63, the limit of a DNS label
-    const std::string& name = Server->Name;
-    size_t length = std::min(name.size(), max);
-    while (length > 0 && continuesCharacter(name[length])) length--;
     const auto sum = crypto::Sha256(AsBytes(Server->Store->AccessoryID()));
-    return name.substr(0, length) + " " + HexUpper(ByteView(sum).first(2));
+    return Format("{} {}", CutUtf8(Server->Name, max), HexUpper(ByteView(sum).first(2)));
 }
 
 mdns::Service Bridge::Service(uint16_t port) const {
-    mdns::Service service;
-    service.Instance = Instance();
-    service.Type = {"_hap", "_tcp", "local"};
-    service.Port = port;
-    service.TXT = Server->TXT();
-    return service;
+    return {.Instance = Instance(),
+            .Type = {"_hap", "_tcp", "local"},
+            .Port = port,
+            .TXT = Server->TXT()};
 }
 
 std::string OwnerOf(const std::string& folder) {

@@ -7,7 +7,6 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "internal/bridge/children.h"
-#include "internal/bridgerun/removal.h"
 #include "internal/matterbridge/config.h"
 
 namespace tarnwel::bridgerun {

@@ -25,4 +25,12 @@ std::string SettingsPage(const driver::Table& drivers, std::string_view maker,
 // Passes each call to the driver whose name begins the device's key.
 cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::World& world);
 
+// The card "Remove devices". It changes only the accounts file and keeps the ids, so a device that
+// is added again is the same accessory.
+cards::Integration RemovalCard(const driver::Table& drivers, const driver::World& world);
+
+// A text that changes whenever a device or an account is added, changed or removed, except for
+// changes that need no restart.
+Result<std::string> SavedDevices(const driver::Table& drivers, const driver::World& world);
+
 }  // namespace tarnwel::bridgerun

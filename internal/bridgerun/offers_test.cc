@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/join.h"
-#include "internal/bridgerun/removal.h"
 #include "internal/driver/kit/saved_entries.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/octets.h"

@@ -1,10 +1,9 @@
-#include "internal/bridgerun/removal.h"
-
 #include <set>
 
 #include "base/join.h"
 #include "base/plural.h"
 #include "base/text.h"
+#include "internal/bridgerun/offers.h"
 #include "platform/crypto/hash.h"
 
 namespace tarnwel::bridgerun {

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
 #include "base/text.h"
-#include "internal/discover/classify.h"
+#include "internal/discover/scan.h"
 
 namespace tarnwel {
 

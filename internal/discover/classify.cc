@@ -1,11 +1,10 @@
-#include "internal/discover/classify.h"
-
 #include <algorithm>
 #include <charconv>
 #include <deque>
 #include <map>
 
 #include "base/text.h"
+#include "internal/discover/scan.h"
 
 // One device is heard in several ways, and its IPv4 address ties them together. HomeKit and Matter
 // services decide most about what a person can do, so each of them makes an entry of its own. Other

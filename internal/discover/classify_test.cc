@@ -1,8 +1,7 @@
-#include "internal/discover/classify.h"
-
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "internal/discover/scan.h"
 
 namespace tarnwel::discover {
 namespace {

@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "base/context.h"
+#include "internal/discover/entry.h"
 #include "internal/discover/hints.h"
+#include "internal/discover/ours.h"
 #include "platform/mdns/browser.h"
 #include "platform/net/neighbors.h"
 
@@ -39,5 +41,8 @@ Result<std::vector<Answer>> SSDP(const Context& context, const std::string& inte
                                  Duration time);
 // Nothing unless the datagram is a whole HTTP answer with status 200.
 std::optional<Answer> ParseSSDP(std::string_view datagram, const net::Address& from);
+
+// One entry for each device that the scan has heard of, by status and then by name.
+std::vector<Entry> Classify(const Scan& scan, const Ours& ours, const Hints& hints);
 
 }  // namespace tarnwel::discover

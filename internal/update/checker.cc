@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "internal/update/version.h"
 
 namespace tarnwel::update {
 

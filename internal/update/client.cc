@@ -1,7 +1,6 @@
 #include "internal/update/client.h"
 
 #include "base/text.h"
-#include "internal/update/version.h"
 #include "platform/archive/tar.h"
 #include "platform/crypto/hash.h"
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "internal/update/signature.h"
+#include "internal/update/release.h"
 #include "internal/update/site.h"
 #include "platform/http/client.h"
 

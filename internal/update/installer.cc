@@ -1,7 +1,6 @@
 #include "internal/update/installer.h"
 
 #include "base/text.h"
-#include "internal/update/version.h"
 #include "platform/files/files.h"
 
 namespace tarnwel::update {

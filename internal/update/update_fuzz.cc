@@ -1,7 +1,6 @@
 #include <cstdlib>
 
-#include "internal/update/signature.h"
-#include "internal/update/version.h"
+#include "internal/update/release.h"
 
 namespace update = tarnwel::update;
 

@@ -1,11 +1,23 @@
-#include "internal/bridge/reset.h"
+#include "internal/bridge/folders.h"
 
 #include <vector>
 
+#include "base/text.h"
 #include "homekit/hap/store.h"
 #include "platform/files/files.h"
 
 namespace tarnwel::bridge {
+
+std::string plainName(std::string_view name) {
+    std::string plain;
+    for (const char c : ToUtf8(name)) {
+        const bool stays =
+            (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
+        const bool continues = (c & 0xC0) == 0x80;  // the character has its "-" already
+        if (!continues) plain += stays ? c : '-';
+    }
+    return plain;
+}
 
 Result<void> ForgetHomes(const std::string& folder, Clock& clock) {
     const auto entries = files::List(folder);

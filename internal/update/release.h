@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,6 +11,14 @@
 #include "base/result.h"
 
 namespace tarnwel::update {
+
+using Version = std::array<uint64_t, 3>;
+
+// Parses "1.0.359"; nothing for any other form.
+std::optional<Version> Parse(std::string_view text);
+
+// Whether both are versions and `other` is the higher one.
+bool Newer(std::string_view current, std::string_view other);
 
 // A release is a folder with a few files. "SHA256SUMS.txt" has their checksums.
 // "SHA256SUMS.txt.sig" has a line for each signature of it: "ed25519 KEYID SIGNATURE", the last in
