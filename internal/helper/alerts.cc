@@ -22,14 +22,12 @@ alerts::alerts(core& shared)
                     .Parts = {{"fire", 0, "power", ""}, {"showing", 1, "contact", "open"}},
                     .Hold = shared.config.AlertHold}),
       sending(Context::Root(shared.clock)) {
-    offer(settingsTable({
-        {.Role = "message",
-         .Attribute = messageAttribute,
-         .Type = "string",
-         .MaxBytes = maxMessage,
-         .Get = [this](int n) { return message(n); },
-         .Set = [this](int n, const std::string& value) { return SetMessage(n, value); }},
-    }));
+    offer({
+        setting(
+            "message", messageAttribute, {.Type = "string", .MaxBytes = maxMessage},
+            [this](int n) { return read(&State::Alerts, n).Message; },
+            [this](int n, const std::string& value) { return SetMessage(n, value); }),
+    });
     for (int n = 1; n <= Count(); n++) {
         const auto switched = [this, n](bool on) {
             if (on) fire(n);
@@ -48,11 +46,6 @@ Result<void> alerts::Add(const AddEndpoint& add, const Moment&) {
         TRY(addPart(add, n, 1, contactSensor, {own.Quiet}));
     }
     return {};
-}
-
-std::string alerts::message(int n) {
-    const MutexLock lock(shared.mutex);
-    return recordOf(shared.state.Alerts, n).Message;
 }
 
 Result<void> alerts::SetMessage(int n, const std::string& message) {

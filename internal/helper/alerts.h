@@ -8,7 +8,6 @@
 #include "base/context.h"
 #include "base/threads.h"
 #include "internal/helper/kind.h"
-#include "internal/helper/own_switch.h"
 #include "matter/cluster/sensors.h"
 
 namespace tarnwel::helper {
@@ -33,7 +32,6 @@ private:
         std::shared_ptr<cluster::BooleanState> Quiet;  // open while the alert shows
     };
 
-    std::string message(int alert);
     void fire(int alert);
     void notify(int alert, const std::string& message);
     void showState(int alert, change& after);

@@ -1,15 +1,11 @@
-#include "internal/helper/api.h"
-
-#include <limits>
-#include <memory>
-#include <utility>
-
 #include "base/text.h"
+#include "internal/helper/helper.h"
+#include "internal/helper/kinds.h"
 #include "platform/http/bearer.h"
 #include "platform/http/json_answer.h"
 
+// A JSON API for the settings.
 namespace tarnwel::helper {
-
 namespace {
 
 constexpr size_t maxBodySize = 4096;
@@ -80,10 +76,10 @@ http::Router routes(const Helper& helper, kinds& all) {
 
 }  // namespace
 
-http::Handler newApi(const Helper& helper, kinds& all, const std::string& token,
-                     std::function<void()> flush) {
-    const auto own = std::make_shared<const http::Router>(routes(helper, all));
-    return [own, token, flush = std::move(flush)](const Context& context, http::Request request) {
+http::Handler Helper::Handler(const std::string& token) {
+    const auto own = std::make_shared<const http::Router>(routes(*this, *all));
+    const auto& flush = shared->config.Flush;
+    return [own, token, flush](const Context& context, http::Request request) {
         if (!http::HasBearer(request, token)) return http::JsonError(401, "unauthorized");
         const bool changes = request.Method != "GET";
         auto answer = own->Handle(context, std::move(request));

@@ -1,5 +1,3 @@
-#include "internal/helper/api.h"
-
 #include <gtest/gtest.h>
 
 #include "internal/helper/trial_test.h"

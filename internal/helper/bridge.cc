@@ -95,20 +95,17 @@ std::vector<std::string> bridge::Manifest() const {
 
 ManifestBridge bridge::describe() const {
     const Config& config = shared.config;
-    ManifestBridge entry;
-    entry.Version = config.Version;
-    entry.Notify = {"home"};
+    auto where = config.Where ? trimmed(config.Where()) : Where();
+    ManifestBridge entry{.Version = config.Version,
+                         .Notify = {"home"},
+                         .TimeZone = config.Location.Name(),
+                         .Page = config.Page,
+                         .Host = std::move(where.Host),
+                         .Addresses = std::move(where.Addresses),
+                         .WebPort = where.WebPort,
+                         .Grow = config.OnGrow ? maxGrown : 0,
+                         .WebCert = std::move(where.WebCert)};
     if (config.Notify) entry.Notify.emplace_back("ntfy");
-    entry.TimeZone = config.Location.Name();
-    entry.Page = config.Page;
-    if (config.Where) {
-        auto where = trimmed(config.Where());
-        entry.Host = std::move(where.Host);
-        entry.Addresses = std::move(where.Addresses);
-        entry.WebPort = where.WebPort;
-        entry.WebCert = std::move(where.WebCert);
-    }
-    if (config.OnGrow) entry.Grow = maxGrown;
     return entry;
 }
 

@@ -26,25 +26,18 @@ compares::compares(core& shared, values& values)
                           .Count = &Counts::Compares,
                           .Endpoint = 1001,
                           .Step = 1,
-                          .Parts = {{"holds", 0, "contact", "open"}}}),
+                          .Parts = {{"holds", 0, "contact", "open"}},
+                          .AnyInteger = true}),
       from(values),
       lastAnswers(static_cast<size_t>(Count())) {
-    offer(settingsTable(
-        {
-            member(&Compare::A, {.Role = "a", .Attribute = A, .Type = "source", .MaxBytes = 200}),
-            member(&Compare::B, {.Role = "b", .Attribute = B, .Type = "source", .MaxBytes = 200}),
-            member(&Compare::Op, {.Role = "op", .Attribute = Op, .Type = "uint", .Max = 2}),
-            member(&Compare::Offset, {.Role = "offset",
-                                      .Attribute = Offset,
-                                      .Type = "int",
-                                      .Min = -max,
-                                      .Max = max,
-                                      .Scale = 100}),
-            member(
-                &Compare::Margin,
-                {.Role = "margin", .Attribute = Margin, .Type = "uint", .Max = max, .Scale = 100}),
-        },
-        im::Status::ConstraintError, true));
+    offer({
+        member("a", A, &Compare::A, {.Type = "source", .MaxBytes = 200}),
+        member("b", B, &Compare::B, {.Type = "source", .MaxBytes = 200}),
+        member("op", Op, &Compare::Op, {.Type = "uint", .Max = 2}),
+        member("offset", Offset, &Compare::Offset,
+               {.Type = "int", .Min = -max, .Max = max, .Scale = 100}),
+        member("margin", Margin, &Compare::Margin, {.Type = "uint", .Max = max, .Scale = 100}),
+    });
     for (int n = 1; n <= Count(); n++) {
         contacts.push_back(std::make_shared<cluster::BooleanState>(!read(n).Holds));
     }

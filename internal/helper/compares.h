@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
+#include "internal/helper/kind.h"
 #include "internal/helper/last_answer.h"
-#include "internal/helper/record_kind.h"
 #include "internal/helper/values.h"
 #include "matter/cluster/sensors.h"
 

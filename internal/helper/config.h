@@ -4,13 +4,13 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/context.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "internal/helper/counts.h"
 #include "internal/helper/state.h"
-#include "internal/helper/where.h"
 #include "matter/dm/cluster.h"
 #include "platform/zone/zone.h"
 
@@ -18,6 +18,14 @@ namespace tarnwel::helper {
 
 inline constexpr ErrorKind ErrCantGrow{"helper: can't grow to that"};
 inline constexpr ErrorKind ErrCountGiven{"helper: that count is set on the command line"};
+
+// The address of the web page.
+struct Where {
+    std::string Host;  // the machine's name in the local network
+    std::vector<std::string> Addresses;
+    int WebPort = 0;      // 0: no web page
+    std::string WebCert;  // the certificate's SHA-256 in hexadecimal; empty: plain HTTP
+};
 
 // The helper's settings and callbacks. A missing callback disables its feature.
 struct Config {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "base/lent.h"
 #include "base/mutex.h"
 #include "internal/helper/config.h"
+#include "matter/cluster/on_off.h"
 #include "platform/crypto/random.h"
 
 namespace tarnwel::helper {
@@ -51,12 +53,8 @@ Record recordOf(const std::map<int, Record>& records, int accessory) {
 }
 
 // The accessory's item in a list that starts with number 1.
-template <class T>
-T& of(std::vector<T>& list, int accessory) {
-    return list[static_cast<size_t>(accessory) - 1];
-}
-template <class T>
-const T& of(const std::vector<T>& list, int accessory) {
+template <class List>
+auto& of(List& list, int accessory) {
     return list[static_cast<size_t>(accessory) - 1];
 }
 
@@ -107,6 +105,17 @@ private:
     bool save = false;
     bool first = false;
     std::vector<std::function<void()>> after;
+};
+
+// A switch that both controllers and the helper change. Only changes by controllers are reported.
+class ownSwitch {
+public:
+    ownSwitch(const core& shared, bool on, std::function<void(bool on)> moved);
+
+    // After the change, sets it to the result of `wanted`; see change::Show.
+    void Show(change& after, std::function<bool()> wanted) const;
+
+    const std::shared_ptr<cluster::OnOff> Cluster;
 };
 
 }  // namespace tarnwel::helper

@@ -24,21 +24,15 @@ counters::counters(core& shared)
                                     {"reached", 1, "contact", "open"},
                                     {"reset", 2, "power"}}}),
       tallies(static_cast<size_t>(Count())) {
-    offer(settingsTable({
-        member(&Counter::Target,
-               {.Role = "target", .Attribute = Target, .Type = "uint", .Min = 1, .Max = 1000}),
-        member(&Counter::Window,
-               {.Role = "window", .Attribute = Window, .Type = "uint", .Max = 604800, .Unit = "s"}),
-        {.Role = "count",
-         .Attribute = Attribute::Count,
-         .Type = "uint",
-         .Max = maxPresses,
-         .Get =
-             [this](int n) {
-                 const MutexLock lock(this->shared.mutex);
-                 return static_cast<int64_t>(count(n, this->shared.clock.Now().Mono));
-             }},
-    }));
+    offer({
+        member("target", Target, &Counter::Target, {.Type = "uint", .Min = 1, .Max = 1000}),
+        member("window", Window, &Counter::Window, {.Type = "uint", .Max = 604800, .Unit = "s"}),
+        setting("count", Attribute::Count, {.Type = "uint", .Max = maxPresses},
+                [this](int n) {
+                    const MutexLock lock(this->shared.mutex);
+                    return static_cast<int64_t>(count(n, this->shared.clock.Now().Mono));
+                }),
+    });
     for (int n = 1; n <= Count(); n++) {
         all.push_back({std::make_shared<cluster::OnOff>(false, shared.clock),
                        std::make_shared<cluster::BooleanState>(true),

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "internal/helper/record_kind.h"
+#include "internal/helper/kind.h"
 #include "matter/cluster/on_off.h"
 #include "matter/cluster/sensors.h"
 

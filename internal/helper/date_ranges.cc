@@ -40,20 +40,16 @@ dateRanges::dateRanges(core& shared)
                     .Step = 1,
                     .Parts = {{"inRange", 0, "contact", "closed"}}}),
       lastAnswers(static_cast<size_t>(Count()), lastAnswer(std::chrono::hours(24))) {
-    offer(settingsTable({
-        {.Role = "from",
-         .Attribute = From,
-         .Type = "day",
-         .Get = [this](int n) { return read(n).From; },
-         .Set = [this](int n, int64_t day) { return setEnd(n, &Dates::From, day); }},
-        {.Role = "until",
-         .Attribute = Until,
-         .Type = "day",
-         .Get = [this](int n) { return read(n).Until; },
-         .Set = [this](int n, int64_t day) { return setEnd(n, &Dates::Until, day); }},
-    }));
+    offer({
+        setting(
+            "from", From, {.Type = "day"}, [this](int n) { return read(&State::Dates, n).From; },
+            [this](int n, int64_t day) { return setEnd(n, &Dates::From, day); }),
+        setting(
+            "until", Until, {.Type = "day"}, [this](int n) { return read(&State::Dates, n).Until; },
+            [this](int n, int64_t day) { return setEnd(n, &Dates::Until, day); }),
+    });
     for (int n = 1; n <= Count(); n++) {
-        contacts.push_back(std::make_shared<cluster::BooleanState>(read(n).InRange));
+        contacts.push_back(std::make_shared<cluster::BooleanState>(read(&State::Dates, n).InRange));
     }
 }
 
@@ -64,11 +60,6 @@ Result<void> dateRanges::Add(const AddEndpoint& add, const Moment& start) {
     change now(shared);
     Tick(start, now);
     return {};
-}
-
-Dates dateRanges::read(int n) {
-    const MutexLock lock(shared.mutex);
-    return recordOf(shared.state.Dates, n);
 }
 
 Result<void> dateRanges::Set(int n, const Dates& days) {

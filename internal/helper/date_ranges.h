@@ -28,7 +28,6 @@ public:
     Result<void> Set(int range, const Dates& days);
 
 private:
-    Dates read(int range);
     Result<void> setEnd(int range, int64_t Dates::*end, int64_t day);
     void renew(int range, change& after) REQUIRES(shared.mutex);
     void judge(int range, const Moment& now, change& after) REQUIRES(shared.mutex);

@@ -5,7 +5,6 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "internal/helper/api.h"
 #include "internal/helper/bridge.h"
 #include "internal/helper/core.h"
 #include "internal/helper/kinds.h"
@@ -108,10 +107,6 @@ helper::Snapshot Helper::Snapshot() const {
 }
 
 std::vector<std::string> Helper::Manifest() const { return whole->Manifest(); }
-
-http::Handler Helper::Handler(const std::string& token) {
-    return newApi(*this, *all, token, shared->config.Flush);
-}
 
 Result<void> Helper::Cancel(int timer) { return all->Timers.Cancel(timer); }
 

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "internal/helper/config.h"
-#include "internal/helper/reading.h"
-#include "internal/helper/snapshot.h"
+#include "internal/helper/source.h"
+#include "internal/helper/state.h"
 #include "matter/dm/node.h"
 #include "platform/crypto/random.h"
 #include "platform/http/client.h"
@@ -41,7 +41,8 @@ public:
     helper::State State() const;  // the saved state
     helper::Snapshot Snapshot() const;
     std::vector<std::string> Manifest() const;  // each entry as JSON
-    // The settings API for programs of the household, which need the token.
+    // The settings API for programs of the household, which need the token; "" lets nobody in.
+    // Changes are answered when they are on the disk. The helper must outlive the handler.
     http::Handler Handler(const std::string& token);
 
     Result<void> Cancel(int timer);

@@ -50,24 +50,24 @@ void kind::Show(Snapshot&, const Moment&) {}
 
 ManifestKind kind::Manifest() const {
     const auto& option = countOption::Of(form.Count);
-    ManifestKind kind;
-    kind.Kind = LowerCase(form.Name);
-    kind.Model = Format("{} {}", maker, form.Name);
-    kind.Label = form.Plural;
-    kind.Count = Count();
-    kind.Max = option.Max;
-    kind.Flag = Format("-{}", option.Name);
-    kind.Endpoint = form.Endpoint;
-    kind.Step = form.Step;
-    kind.Parts = form.Parts;
-    for (const auto& setting : table.Settings) kind.Settings.push_back(setting.Manifest());
-    kind.HoldSeconds = std::chrono::floor<std::chrono::seconds>(form.Hold).count();
+    ManifestKind kind{.Kind = LowerCase(form.Name),
+                      .Model = Format("{} {}", maker, form.Name),
+                      .Label = form.Plural,
+                      .Count = Count(),
+                      .Max = option.Max,
+                      .Flag = Format("-{}", option.Name),
+                      .Endpoint = form.Endpoint,
+                      .Step = form.Step,
+                      .Parts = form.Parts,
+                      .HoldSeconds = std::chrono::floor<std::chrono::seconds>(form.Hold).count()};
+    for (const auto& setting : table.Settings) kind.Settings.push_back(setting.Form);
     return kind;
 }
 
-void kind::offer(settingsTable offered) {
-    table = std::move(offered);
-    for (int n = 1; n <= Count(); n++) settingsOf.push_back(std::make_shared<settings>(table, n));
+void kind::offer(std::vector<setting> settings) {
+    table = settingsTable(std::move(settings), form.AnyInteger);
+    for (int n = 1; n <= Count(); n++)
+        settingsOf.push_back(std::make_shared<helper::settings>(table, n));
 }
 
 void kind::announce(change& after, int accessory, std::vector<uint32_t> attributes) const {

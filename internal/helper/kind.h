@@ -4,12 +4,13 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "internal/helper/core.h"
 #include "internal/helper/manifest.h"
 #include "internal/helper/settings.h"
-#include "internal/helper/snapshot.h"
+#include "internal/helper/state.h"
 #include "matter/dm/node.h"
 
 namespace tarnwel::helper {
@@ -32,11 +33,12 @@ struct kindForm {
     uint16_t Endpoint;  // the first of accessory 1
     uint16_t Step;      // from there to the first of accessory 2
     std::vector<ManifestPart> Parts;
-    Duration Hold{};  // how long an accessory shows what happened
+    Duration Hold{};          // how long an accessory shows what happened
+    bool AnyInteger = false;  // "uint" settings also accept signed integers
 };
 
 // One kind of accessory, with all its accessories, numbered from 1. Every kind is a class derived
-// from this in a file of its own:
+// from this:
 //
 //     class lamps final : public kind {
 //     public:
@@ -81,7 +83,14 @@ protected:
     kind(core& shared, kindForm form) : shared(shared), form(std::move(form)) {}
 
     // The constructor calls it if the accessories have settings.
-    void offer(settingsTable table);
+    void offer(std::vector<setting> settings);
+
+    // A copy of the accessory's record in the state.
+    template <class Record>
+    Record read(std::map<int, Record> State::*records, int accessory) const {
+        const MutexLock lock(shared.mutex);
+        return recordOf(shared.state.*records, accessory);
+    }
 
     bool has(int accessory) const { return accessory >= 1 && accessory <= Count(); }
     // Reports changed settings of the accessory to their subscribers.
@@ -103,6 +112,42 @@ private:
     const kindForm form;
     settingsTable table;
     std::vector<std::shared_ptr<settings>> settingsOf;  // by accessory; empty if they have none
+};
+
+// A kind whose settings are the members of a record in the state.
+template <class Record>
+class recordKind : public kind {
+protected:
+    using kind::kind;
+
+    virtual Record kept(int accessory) const REQUIRES(shared.mutex) = 0;
+    // Stores a changed record and applies its effects, or refuses it.
+    virtual Result<void> keep(int accessory, const Record& next, change& after)
+        REQUIRES(shared.mutex) = 0;
+
+    Record read(int accessory) const {
+        const MutexLock lock(shared.mutex);
+        return kept(accessory);
+    }
+
+    // Reads, changes and stores the record under one lock, so that no concurrent write is lost.
+    Result<void> edit(int accessory, const std::function<void(Record& record)>& how) {
+        change now(shared);
+        Record next = kept(accessory);
+        how(next);
+        return keep(accessory, next, now);
+    }
+
+    // The setting for this member.
+    template <class Value>
+    setting member(std::string role, uint32_t attribute, Value Record::*which,
+                   ManifestSetting form) {
+        return {std::move(role), attribute, std::move(form),
+                [this, which](int accessory) -> settingValue { return read(accessory).*which; },
+                [this, which](int accessory, const Value& value) {
+                    return edit(accessory, [&](Record& record) { record.*which = value; });
+                }};
+    }
 };
 
 }  // namespace tarnwel::helper

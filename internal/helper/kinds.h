@@ -3,14 +3,13 @@
 #include <vector>
 
 #include "internal/helper/alerts.h"
+#include "internal/helper/buttons.h"
 #include "internal/helper/compares.h"
 #include "internal/helper/counters.h"
 #include "internal/helper/date_ranges.h"
-#include "internal/helper/hooks.h"
 #include "internal/helper/modes.h"
 #include "internal/helper/numbers.h"
 #include "internal/helper/sensors.h"
-#include "internal/helper/started.h"
 #include "internal/helper/timers.h"
 #include "internal/helper/values.h"
 #include "internal/helper/weather.h"

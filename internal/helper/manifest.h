@@ -60,8 +60,6 @@ struct ManifestKind {
 };
 
 void Describe(json::Fields& fields, ManifestBridge& bridge);
-void Describe(json::Fields& fields, ManifestPart& part);
-void Describe(json::Fields& fields, ManifestSetting& setting);
 void Describe(json::Fields& fields, ManifestKind& kind);
 
 }  // namespace tarnwel::helper

@@ -1,5 +1,6 @@
 #include "internal/helper/modes.h"
 
+#include "base/join.h"
 #include "base/text.h"
 
 namespace tarnwel::helper {
@@ -15,12 +16,6 @@ std::vector<ManifestPart> parts() {
     return all;
 }
 
-std::string joined(const std::vector<std::string>& lines) {
-    std::string text;
-    for (size_t i = 0; i < lines.size(); i++) text += (i > 0 ? "\n" : "") + lines[i];
-    return text;
-}
-
 }  // namespace
 
 modes::modes(core& shared)
@@ -30,20 +25,16 @@ modes::modes(core& shared)
                     .Endpoint = 510,
                     .Step = 10,
                     .Parts = parts()}) {
-    offer(settingsTable({
-        {.Role = "names",
-         .Attribute = Names,
-         .Type = "string",
-         .MaxBytes = 256,
-         .Get = [this](int n) { return joined(read(n).Names); },
-         .Set = [this](int n, const std::string& lines) { return rename(n, lines); }},
-        {.Role = "current",
-         .Attribute = Current,
-         .Type = "uint",
-         .Max = states,
-         .Get = [this](int n) { return read(n).Current; },
-         .Set = [this](int n, int64_t state) { return choose(n, static_cast<int>(state)); }},
-    }));
+    offer({
+        setting(
+            "names", Names, {.Type = "string", .MaxBytes = 256},
+            [this](int n) { return JoinTexts(read(&State::Modes, n).Names, "\n"); },
+            [this](int n, const std::string& lines) { return rename(n, lines); }),
+        setting(
+            "current", Current, {.Type = "uint", .Max = states},
+            [this](int n) { return read(&State::Modes, n).Current; },
+            [this](int n, int64_t state) { return choose(n, static_cast<int>(state)); }),
+    });
     const MutexLock lock(shared.mutex);
     for (int n = 1; n <= Count(); n++) {
         const auto saved = recordOf(shared.state.Modes, n).Current;
@@ -65,11 +56,6 @@ Result<void> modes::Add(const AddEndpoint& add, const Moment&) {
         }
     }
     return {};
-}
-
-Mode modes::read(int mode) const {
-    const MutexLock lock(shared.mutex);
-    return recordOf(shared.state.Modes, mode);
 }
 
 int modes::current(int mode) const {

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "internal/helper/kind.h"
-#include "internal/helper/own_switch.h"
 
 namespace tarnwel::helper {
 
@@ -16,7 +15,6 @@ public:
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
 
 private:
-    Mode read(int mode) const;
     void switched(int mode, int state, bool on);
     Result<void> choose(int mode, int state);
     void enter(int mode, int state, change& after) REQUIRES(shared.mutex);  // 0: none

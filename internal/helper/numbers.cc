@@ -24,20 +24,13 @@ numbers::numbers(core& shared)
                           .Endpoint = 401,
                           .Step = 1,
                           .Parts = {{"on", 0, "power"}, {"level", 0, "brightness"}}}) {
-    offer(settingsTable({
-        member(&Number::Min,
-               {.Role = "min", .Attribute = Min, .Type = "int", .Min = -max, .Max = max}),
-        member(&Number::Max,
-               {.Role = "max", .Attribute = Max, .Type = "int", .Min = -max, .Max = max}),
-        member(&Number::Unit,
-               {.Role = "unit", .Attribute = Unit, .Type = "string", .MaxBytes = 16}),
-        {.Role = "value",
-         .Attribute = Attribute::Value,
-         .Type = "int",
-         .Min = -max,
-         .Max = max,
-         .Get = [this](int n) { return numberAt(read(n)); }},
-    }));
+    offer({
+        member("min", Min, &Number::Min, {.Type = "int", .Min = -max, .Max = max}),
+        member("max", Max, &Number::Max, {.Type = "int", .Min = -max, .Max = max}),
+        member("unit", Unit, &Number::Unit, {.Type = "string", .MaxBytes = 16}),
+        setting("value", Attribute::Value, {.Type = "int", .Min = -max, .Max = max},
+                [this](int n) { return numberAt(read(n)); }),
+    });
     for (int n = 1; n <= Count(); n++) {
         const auto record = read(n);
         const auto level = static_cast<uint8_t>(std::clamp<int64_t>(record.Level, 1, 254));

@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "internal/helper/reading.h"
-#include "internal/helper/record_kind.h"
+#include "internal/helper/kind.h"
+#include "internal/helper/source.h"
 #include "matter/cluster/level_control.h"
 #include "matter/cluster/on_off.h"
 

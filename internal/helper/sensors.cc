@@ -19,34 +19,18 @@ sensors::sensors(core& shared, values& values)
                           .Count = &Counts::Sensors,
                           .Endpoint = 1102,
                           .Step = 2,
-                          .Parts = {{"value", 0, "temperature"}, {"yes", 1, "contact", "open"}}}),
+                          .Parts = {{"value", 0, "temperature"}, {"yes", 1, "contact", "open"}},
+                          .AnyInteger = true}),
       from(values) {
-    offer(settingsTable(
-        {
-            member(&Sensor::Sources,
-                   {.Role = "sources", .Attribute = Sources, .Type = "sources", .MaxBytes = 600}),
-            member(&Sensor::Function,
-                   {.Role = "function", .Attribute = Function, .Type = "uint", .Max = 8}),
-            member(&Sensor::Threshold, {.Role = "threshold",
-                                        .Attribute = Threshold,
-                                        .Type = "int",
-                                        .Min = -max,
-                                        .Max = max,
-                                        .Scale = 100}),
-            member(&Sensor::Minutes, {.Role = "minutes",
-                                      .Attribute = Minutes,
-                                      .Type = "uint",
-                                      .Max = 10080,
-                                      .Unit = "min"}),
-            {.Role = "reading",
-             .Attribute = Figure,
-             .Type = "int",
-             .Min = -max,
-             .Max = max,
-             .Scale = 100,
-             .Get = [this](int n) { return figure(n); }},
-        },
-        im::Status::ConstraintError, true));
+    offer({
+        member("sources", Sources, &Sensor::Sources, {.Type = "sources", .MaxBytes = 600}),
+        member("function", Function, &Sensor::Function, {.Type = "uint", .Max = 8}),
+        member("threshold", Threshold, &Sensor::Threshold,
+               {.Type = "int", .Min = -max, .Max = max, .Scale = 100}),
+        member("minutes", Minutes, &Sensor::Minutes, {.Type = "uint", .Max = 10080, .Unit = "min"}),
+        setting("reading", Figure, {.Type = "int", .Min = -max, .Max = max, .Scale = 100},
+                [this](int n) { return figure(n); }),
+    });
     for (int n = 1; n <= Count(); n++) {
         const auto saved = read(n);
         runs.emplace_back(saved);

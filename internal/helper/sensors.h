@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "internal/helper/record_kind.h"
+#include "internal/helper/kind.h"
 #include "internal/helper/sensor_run.h"
 #include "internal/helper/values.h"
 #include "matter/cluster/sensors.h"

@@ -11,18 +11,18 @@ namespace tarnwel::helper {
 
 namespace {
 
-bool isReadOnly(const setting& one) { return std::holds_alternative<std::monostate>(one.Set); }
-bool isSigned(const setting& one) { return std::string_view(one.Type) == "int"; }
+bool isSigned(const ManifestSetting& one) { return one.Type == "int"; }
 
-dm::Attr attributeOf(const setting& one) {
+dm::Attr attributeOf(const ManifestSetting& one) {
     using dm::Privilege;
-    const auto write = one.Managed ? Privilege::Manage : Privilege::Operate;
+    const bool isManaged = one.Manage || one.Type == "token";  // the app knows that of tokens
+    const auto write = isManaged ? Privilege::Manage : Privilege::Operate;
     return {.ID = one.Attribute,
-            .Read = one.Managed ? Privilege::Manage : Privilege::View,
-            .Write = isReadOnly(one) ? Privilege::None : write};
+            .Read = isManaged ? Privilege::Manage : Privilege::View,
+            .Write = one.ReadOnly ? Privilege::None : write};
 }
 
-Result<int64_t> numberIn(const dm::WriteValue& value, const setting& to, bool anyInteger) {
+Result<int64_t> numberIn(const dm::WriteValue& value, const ManifestSetting& to, bool anyInteger) {
     const tlv::Element& element = *value.Data;
     const bool cameSigned = element.Type == tlv::Type::Int;
     if (value.Append || (!cameSigned && element.Type != tlv::Type::Uint) ||
@@ -39,29 +39,22 @@ Result<int64_t> numberIn(const dm::WriteValue& value, const setting& to, bool an
 
 }  // namespace
 
-ManifestSetting setting::Manifest() const {
-    return {.Role = Role,
-            .Attribute = Attribute,
-            .Type = Type,
-            .Min = Min,
-            .Max = Max,
-            .MaxBytes = MaxBytes,
-            .Unit = Unit,
-            .Scale = Scale,
-            .ReadOnly = isReadOnly(*this),
-            // The app recognises tokens by their type.
-            .Manage = Managed && std::string_view(Type) != "token"};
+setting::setting(std::string role, uint32_t attribute, ManifestSetting form, getter get, setter set)
+    : Form(std::move(form)), Get(std::move(get)), Set(std::move(set)) {
+    Form.Role = std::move(role);
+    Form.Attribute = attribute;
+    Form.ReadOnly = std::holds_alternative<std::monostate>(Set);
 }
 
-settingsTable::settingsTable(std::vector<setting> settings, im::Status refusal, bool anyInteger)
-    : Settings(std::move(settings)), Refusal(refusal), AnyInteger(anyInteger) {
+settingsTable::settingsTable(std::vector<setting> settings, bool anyInteger)
+    : Settings(std::move(settings)), AnyInteger(anyInteger) {
     Info.ID = settingsCluster;
-    for (const auto& one : Settings) Info.Attributes.push_back(attributeOf(one));
+    for (const auto& one : Settings) Info.Attributes.push_back(attributeOf(one.Form));
 }
 
 const setting* settingsTable::Find(uint32_t attribute) const {
     for (const auto& one : Settings) {
-        if (one.Attribute == attribute) return &one;
+        if (one.Form.Attribute == attribute) return &one;
     }
     return nullptr;
 }
@@ -74,7 +67,7 @@ Result<void> settings::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
         to.String(tag, *text);
     } else if (const auto* number = std::get_if<int64_t>(&value); number == nullptr) {
         to.Null(tag);
-    } else if (isSigned(*found)) {
+    } else if (isSigned(found->Form)) {
         to.Int(tag, *number);
     } else {
         to.Uint(tag, static_cast<uint64_t>(*number));
@@ -84,16 +77,18 @@ Result<void> settings::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
 
 Result<void> settings::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     const setting* found = table.Find(attribute);
-    if (found == nullptr || isReadOnly(*found)) return im::Status::UnsupportedWrite;
+    if (found == nullptr || found->Form.ReadOnly) return im::Status::UnsupportedWrite;
     Result<void> done;
     if (const auto* set = std::get_if<setting::text>(&found->Set)) {
-        TRY(const auto text, cluster::WriteString(value, static_cast<size_t>(found->MaxBytes)));
+        TRY(const auto text,
+            cluster::WriteString(value, static_cast<size_t>(found->Form.MaxBytes)));
         done = (*set)(accessory, text);
     } else {
-        TRY(const auto number, numberIn(value, *found, table.AnyInteger));
+        TRY(const auto number, numberIn(value, found->Form, table.AnyInteger));
         done = std::get<setting::number>(found->Set)(accessory, number);
     }
-    if (!done && im::StatusOf(done.error()).Status == im::Status::Failure) return table.Refusal;
+    if (!done && im::StatusOf(done.error()).Status == im::Status::Failure)
+        return im::Status::ConstraintError;
     return done;
 }
 

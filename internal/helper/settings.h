@@ -19,39 +19,31 @@ using settingValue = std::variant<std::monostate, int64_t, std::string>;
 // One setting of every accessory of a kind. It defines the attribute for controllers, the checks of
 // written values, and the setting's entry in the manifest.
 struct setting {
+    using getter = std::function<settingValue(int accessory)>;
     using number = std::function<Result<void>(int accessory, int64_t value)>;
     using text = std::function<Result<void>(int accessory, const std::string& value)>;
+    // Empty for a read-only setting. It gets values within the limits, or any number if both limits
+    // are 0. If its error isn't a status, the controller gets CONSTRAINT_ERROR.
+    using setter = std::variant<std::monostate, number, text>;
 
-    const char* Role;
-    uint32_t Attribute;
-    const char* Type;  // see ManifestSetting; "int" numbers are signed
-    int64_t Min = 0;   // limits of a number; if both are 0, Set checks it
-    int64_t Max = 0;
-    int64_t MaxBytes = 0;  // limit of a text
-    const char* Unit = "";
-    int64_t Scale = 0;
-    bool Managed = false;  // only for controllers that may manage the bridge
+    // `form` has the rest of the manifest's entry.
+    setting(std::string role, uint32_t attribute, ManifestSetting form, getter get,
+            setter set = {});
 
-    std::function<settingValue(int accessory)> Get;
-    // Empty for a read-only setting. It gets values within the limits. If the error is a status,
-    // the controller gets it; otherwise it gets settingsTable::Refusal.
-    std::variant<std::monostate, number, text> Set;
-
-    ManifestSetting Manifest() const;
+    ManifestSetting Form;
+    getter Get;
+    setter Set;
 };
 
 // The settings of one kind.
 struct settingsTable {
-    std::vector<setting> Settings;
-    im::Status Refusal = im::Status::Failure;
-    bool AnyInteger = false;  // "uint" settings also accept signed integers
-
-    dm::Info Info;  // generated from the settings
-
     settingsTable() = default;
-    explicit settingsTable(std::vector<setting> settings, im::Status refusal = im::Status::Failure,
-                           bool anyInteger = false);
+    explicit settingsTable(std::vector<setting> settings, bool anyInteger);
     const setting* Find(uint32_t attribute) const;
+
+    std::vector<setting> Settings;
+    bool AnyInteger = false;
+    dm::Info Info;  // generated from the settings
 };
 
 // The settings of one accessory, for the home app. `table` must outlive it.

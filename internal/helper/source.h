@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/clock.h"
 #include "base/result.h"
-#include "internal/helper/reading.h"
 
 // The sources of values for comparisons and made-up sensors, as the owner writes them:
 //
@@ -15,6 +15,16 @@
 //     weather:temperature
 //     home:kitchen/temp|weather:temperature  the one with the latest report
 namespace tarnwel::helper {
+
+// A number, and the time of its report or last change.
+struct Reading {
+    double Value = 0;
+    MonoTime At;
+};
+
+// The latest number of a control in the home, if known. It must not call the helper.
+using HomeValue =
+    std::function<std::optional<Reading>(const std::string& accessory, const std::string& control)>;
 
 struct source {
     enum class Kind : uint8_t { Number, Weather, Home };

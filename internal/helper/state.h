@@ -7,9 +7,10 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "internal/helper/counts.h"
 #include "platform/json/record.h"
 
-// The helper's state that lasts over a restart: the accessories' settings and what they are doing.
+// The helper's state: the accessories' settings and what they are doing.
 namespace tarnwel::helper {
 
 struct Timer {
@@ -103,7 +104,7 @@ struct Sensor {
     std::optional<WallTime> Day;
 };
 
-// By accessory number, from 1. A missing entry counts as a new record. Entries beyond the current
+// What lasts over a restart, by accessory number, from 1. A missing entry counts as a new record. Entries beyond the current
 // counts are kept.
 struct State {
     std::map<int, Timer> Timers;
@@ -119,17 +120,33 @@ struct State {
     std::map<int, Sensor> Sensors;
 };
 
-void Describe(json::Fields& fields, Timer& timer);
-void Describe(json::Fields& fields, Alert& alert);
+// A running timer.
+struct Running {
+    int Timer = 0;
+    std::string Label;
+    int64_t Seconds = 0;  // the length of the whole run
+    int64_t Left = 0;
+    WallTime Deadline;
+    // The same on the monotonic clock, unless the run began before a restart. Setting the wall
+    // clock changes Deadline, but not this.
+    std::optional<MonoTime> Due;
+
+    // The length of a progress bar.
+    int64_t Total() const { return Left > Seconds ? Left : Seconds; }
+    int64_t Done() const { return Total() - Left; }
+};
+
+// The helper's public state: it has no tokens and no location.
+struct Snapshot {
+    helper::State State;
+    helper::Counts Counts;
+    std::vector<helper::Running> Running;  // the first to end comes first
+    std::vector<int> Showing;              // alerts
+    std::map<int, bool> InRange;           // date ranges
+};
+
 void Describe(json::Fields& fields, Dates& dates);
-void Describe(json::Fields& fields, Number& number);
-void Describe(json::Fields& fields, Mode& mode);
-void Describe(json::Fields& fields, Counter& counter);
-void Describe(json::Fields& fields, Hook& hook);
-void Describe(json::Fields& fields, Weather& weather);
-void Describe(json::Fields& fields, Outlook& outlook);
-void Describe(json::Fields& fields, Compare& compare);
-void Describe(json::Fields& fields, Sensor& sensor);
 void Describe(json::Fields& fields, State& state);
+void Describe(json::Fields& fields, Snapshot& snapshot);
 
 }  // namespace tarnwel::helper

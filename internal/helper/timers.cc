@@ -41,41 +41,26 @@ timers::timers(core& shared)
                     .Endpoint = 102,
                     .Step = 2,
                     .Parts = {{"start", 0, "power", ""}, {"done", 1, "button", ""}}}) {
-    offer(settingsTable({
-        {.Role = "seconds",
-         .Attribute = Length,
-         .Type = "uint",
-         .Min = 1,
-         .Max = maxSeconds,
-         .Unit = "s",
-         .Get = [this](int n) { return read(n).Seconds; },
-         .Set = [this](int n, int64_t value) { return Set(n, {.Seconds = value}); }},
-        {.Role = "label",
-         .Attribute = Label,
-         .Type = "string",
-         .MaxBytes = maxLabel,
-         .Get = [this](int n) { return read(n).Label; },
-         .Set = [this](int n, const std::string& value) { return Set(n, {.Label = value}); }},
-        {.Role = "remaining",
-         .Attribute = Remaining,
-         .Type = "uint",
-         .Max = maxSeconds,
-         .Unit = "s",
-         .Get = [this](int n) { return std::min(remaining(n), maxSeconds); }},
-        {.Role = "random",
-         .Attribute = Random,
-         .Type = "uint",
-         .Max = maxSeconds,
-         .Unit = "s",
-         .Get = [this](int n) { return read(n).Random; },
-         .Set = [this](int n, int64_t value) { return Set(n, {.Random = value}); }},
-        {.Role = "repeat",
-         .Attribute = Repeat,
-         .Type = "uint",
-         .Max = 1,
-         .Get = [this](int n) { return int64_t{read(n).Repeat}; },
-         .Set = [this](int n, int64_t value) { return Set(n, {.Repeat = value == 1}); }},
-    }));
+    offer({
+        setting(
+            "seconds", Length, {.Type = "uint", .Min = 1, .Max = maxSeconds, .Unit = "s"},
+            [this](int n) { return read(&State::Timers, n).Seconds; },
+            [this](int n, int64_t value) { return Set(n, {.Seconds = value}); }),
+        setting(
+            "label", Label, {.Type = "string", .MaxBytes = maxLabel},
+            [this](int n) { return read(&State::Timers, n).Label; },
+            [this](int n, const std::string& value) { return Set(n, {.Label = value}); }),
+        setting("remaining", Remaining, {.Type = "uint", .Max = maxSeconds, .Unit = "s"},
+                [this](int n) { return std::min(remaining(n), maxSeconds); }),
+        setting(
+            "random", Random, {.Type = "uint", .Max = maxSeconds, .Unit = "s"},
+            [this](int n) { return read(&State::Timers, n).Random; },
+            [this](int n, int64_t value) { return Set(n, {.Random = value}); }),
+        setting(
+            "repeat", Repeat, {.Type = "uint", .Max = 1},
+            [this](int n) { return int64_t{read(&State::Timers, n).Repeat}; },
+            [this](int n, int64_t value) { return Set(n, {.Repeat = value == 1}); }),
+    });
     for (int n = 1; n <= Count(); n++) {
         const auto switched = [this, n](bool on) {
             if (on) {
@@ -84,7 +69,7 @@ timers::timers(core& shared)
                 stop(n);
             }
         };
-        const bool runs = read(n).Deadline.has_value();
+        const bool runs = read(&State::Timers, n).Deadline.has_value();
         accessories.push_back(
             {ownSwitch(shared, runs, switched), std::make_shared<cluster::Switch>()});
     }
@@ -101,11 +86,6 @@ Result<void> timers::Add(const AddEndpoint& add, const Moment& start) {
         if (timer.Deadline) latest[n] = start.Mono + lengthOf(timer);
     }
     return {};
-}
-
-Timer timers::read(int n) {
-    const MutexLock lock(shared.mutex);
-    return recordOf(shared.state.Timers, n);
 }
 
 Result<void> timers::Set(int n, const timerSettings& wanted) {

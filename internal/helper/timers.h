@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "internal/helper/kind.h"
-#include "internal/helper/own_switch.h"
 #include "matter/cluster/switch.h"
 
 namespace tarnwel::helper {
@@ -45,7 +44,6 @@ private:
         std::shared_ptr<cluster::Switch> Done;
     };
 
-    Timer read(int timer);
     int64_t remaining(int timer);
 
     void start(int timer);

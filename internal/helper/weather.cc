@@ -28,7 +28,8 @@ weather::weather(core& shared)
                           .Step = 3,
                           .Parts = {{"temperature", 0, "temperature"},
                                     {"rainSoon", 1, "contact", "open"},
-                                    {"frostTonight", 2, "contact", "open"}}}),
+                                    {"frostTonight", 2, "contact", "open"}},
+                          .AnyInteger = true}),
       temperature(std::make_shared<cluster::TemperatureMeasurement>()),
       dry(std::make_shared<cluster::BooleanState>(!outlook().RainSoon)),
       frostless(std::make_shared<cluster::BooleanState>(!outlook().Frost)) {
@@ -37,57 +38,36 @@ weather::weather(core& shared)
         const auto* from = fresh(this->shared.clock.Now());
         return from == nullptr ? 0 : UnixSeconds(from->At.Wall);
     };
-    offer(settingsTable(
-        {
-            place(&Weather::Latitude, {.Role = "latitude",
-                                       .Attribute = Latitude,
-                                       .Type = "int",
-                                       .Min = -900000,
-                                       .Max = 900000,
-                                       .Unit = "°",
-                                       .Scale = 10000,
-                                       .Managed = true}),
-            place(&Weather::Longitude, {.Role = "longitude",
-                                        .Attribute = Longitude,
-                                        .Type = "int",
-                                        .Min = -1800000,
-                                        .Max = 1800000,
-                                        .Unit = "°",
-                                        .Scale = 10000,
-                                        .Managed = true}),
-            member(&Weather::RainHours, {.Role = "rainHours",
-                                         .Attribute = RainHours,
-                                         .Type = "uint",
-                                         .Min = 1,
-                                         .Max = 24,
-                                         .Unit = "h"}),
-            member(&Weather::Frost, {.Role = "frost",
-                                     .Attribute = Frost,
-                                     .Type = "int",
-                                     .Min = -1000,
-                                     .Max = 1000,
-                                     .Unit = "°C",
-                                     .Scale = 100}),
-            {.Role = "updated",
-             .Attribute = Updated,
-             .Type = "uint",
-             .Max = std::numeric_limits<uint32_t>::max(),
-             .Unit = "unix",
-             .Get = updated},
-        },
-        im::Status::ConstraintError, true));
+    offer({
+        place("latitude", Latitude, &Weather::Latitude, 90),
+        place("longitude", Longitude, &Weather::Longitude, 180),
+        member("rainHours", RainHours, &Weather::RainHours,
+               {.Type = "uint", .Min = 1, .Max = 24, .Unit = "h"}),
+        member("frost", Frost, &Weather::Frost,
+               {.Type = "int", .Min = -1000, .Max = 1000, .Unit = "°C", .Scale = 100}),
+        setting("updated", Updated,
+                {.Type = "uint", .Max = std::numeric_limits<uint32_t>::max(), .Unit = "unix"},
+                updated),
+    });
 }
 
-// One of the settings for the home's location.
-setting weather::place(int64_t Weather::*which, setting form) {
-    form = member(which, std::move(form));
-    form.Set = [this, which](int n, int64_t value) {
+// One of the settings for the home's location, up to `max` degrees.
+setting weather::place(const char* role, uint32_t attribute, int64_t Weather::*which, int64_t max) {
+    constexpr int64_t scale = 10000;
+    auto setting = member(role, attribute, which,
+                          {.Type = "int",
+                           .Min = -max * scale,
+                           .Max = max * scale,
+                           .Unit = "°",
+                           .Scale = scale,
+                           .Manage = true});
+    setting.Set = [this, which](int n, int64_t value) {
         return edit(n, [&](Weather& settings) {
             settings.*which = value;
             settings.Set = true;
         });
     };
-    return form;
+    return setting;
 }
 
 Result<void> weather::Add(const AddEndpoint& add, const Moment&) {

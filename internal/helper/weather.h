@@ -5,9 +5,9 @@
 
 #include "base/wait.h"
 #include "internal/helper/forecast.h"
+#include "internal/helper/kind.h"
 #include "internal/helper/last_answer.h"
-#include "internal/helper/reading.h"
-#include "internal/helper/record_kind.h"
+#include "internal/helper/source.h"
 #include "matter/cluster/sensors.h"
 
 namespace tarnwel::helper {
@@ -33,7 +33,7 @@ private:
     Result<void> keep(int accessory, const Weather& next, change& after)
         REQUIRES(shared.mutex) override;
     Result<void> fetch(const Context& context, http::Client& client);
-    setting place(int64_t Weather::*which, setting form);
+    setting place(const char* role, uint32_t attribute, int64_t Weather::*which, int64_t max);
     Outlook outlook() const REQUIRES(shared.mutex);
     const forecast* fresh(const Moment& now) const REQUIRES(shared.mutex);
 

@@ -12,7 +12,7 @@
 #include "internal/cards/device.h"
 #include "internal/cards/integration.h"
 #include "internal/discover/entry.h"
-#include "internal/helper/snapshot.h"
+#include "internal/helper/state.h"
 #include "internal/home/codes.h"
 #include "internal/ui/logs.h"
 #include "internal/ui/settings.h"

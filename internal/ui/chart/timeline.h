@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "internal/helper/snapshot.h"
+#include "internal/helper/state.h"
 #include "internal/ui/chart/charts.h"
 #include "internal/ui/history/history.h"
 

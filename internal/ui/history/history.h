@@ -10,7 +10,7 @@
 
 #include "base/clock.h"
 #include "base/mutex.h"
-#include "internal/helper/snapshot.h"
+#include "internal/helper/state.h"
 #include "internal/ui/logs.h"
 #include "platform/json/record.h"
 

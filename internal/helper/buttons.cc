@@ -1,4 +1,4 @@
-#include "internal/helper/hooks.h"
+#include "internal/helper/buttons.h"
 
 #include "base/text.h"
 #include "platform/crypto/secret.h"
@@ -10,6 +10,31 @@ constexpr uint32_t token = 0x14;
 
 }  // namespace
 
+started::started(core& shared)
+    : kind(shared, {.Name = "Started",
+                    .Plural = "Power back",
+                    .Count = &Counts::Started,
+                    .Endpoint = 700,
+                    .Step = 1,
+                    .Parts = {{"started", 0, "button"}}}) {}
+
+Result<void> started::Add(const AddEndpoint& add, const Moment& start) {
+    if (Count() == 0) return {};
+    TRY(addFirst(add, 1, genericSwitch, {button}));
+    const MutexLock lock(shared.mutex);
+    due = start.Mono + shared.config.StartedDelay;
+    return {};
+}
+
+void started::Tick(const Moment& now, change& after) {
+    if (!due || now.Mono < *due) return;
+    due.reset();
+    after.Log("started: pressed");
+    after.Then([button = button] { button->Press(); });
+}
+
+bool started::NeedsTicks() const { return due.has_value(); }
+
 hooks::hooks(core& shared)
     : kind(shared, {.Name = "Hook",
                     .Plural = "Web addresses",
@@ -17,19 +42,12 @@ hooks::hooks(core& shared)
                     .Endpoint = 801,
                     .Step = 1,
                     .Parts = {{"called", 0, "button"}}}) {
-    offer(settingsTable({
-        {.Role = "token",
-         .Attribute = token,
-         .Type = "token",
-         .MaxBytes = 32,
-         .Managed = true,
-         .Get =
-             [this](int n) {
-                 const MutexLock lock(this->shared.mutex);
-                 return recordOf(this->shared.state.Hooks, n).Token;
-             },
-         .Set = [this](int n, const std::string& wish) { return renew(n, wish); }},
-    }));
+    offer({
+        setting(
+            "token", token, {.Type = "token", .MaxBytes = 32},
+            [this](int n) { return read(&State::Hooks, n).Token; },
+            [this](int n, const std::string& wish) { return renew(n, wish); }),
+    });
     change now(shared);
     for (int n = 1; n <= Count(); n++) {
         buttons.push_back(std::make_shared<cluster::Switch>());
