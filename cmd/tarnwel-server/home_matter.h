@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string>
 
 #include "cmd/tarnwel-server/core.h"
 #include "cmd/tarnwel-server/state_file.h"

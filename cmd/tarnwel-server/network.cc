@@ -28,9 +28,7 @@ bool leadsHome(const net::Interface& interface) {
         interface.HardwareAddress.empty() || leadsToGuests(interface.Name)) {
         return false;
     }
-    const auto addresses = mdns::InterfaceAddrs(interface);
-    return std::any_of(addresses.begin(), addresses.end(),
-                       [](const net::Address& address) { return address.Is4(); });
+    return std::ranges::any_of(mdns::InterfaceAddrs(interface), &net::Address::Is4);
 }
 
 // The name of the interface to use if this one doesn't lead home any more.

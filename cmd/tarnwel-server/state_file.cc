@@ -4,7 +4,6 @@
 #include <chrono>
 #include <utility>
 
-#include "base/text.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel {

@@ -22,7 +22,6 @@ struct nodeLabels {
     std::string Name;
     std::string Location;
 };
-void Describe(json::Fields& fields, nodeLabels& labels);
 
 // The content of "state.json": state that changes while the server runs and survives a restart.
 struct stateFile {

@@ -200,8 +200,7 @@ Result<void> Bridge::Publish(std::string_view version, std::vector<hap::Accessor
     own->Number();
     TRY(hap::NumberService(*own->Services[1], 1));
     accessories.push_back(own);
-    std::sort(accessories.begin(), accessories.end(),
-              [](const auto& a, const auto& b) { return a->AID < b->AID; });
+    std::ranges::sort(accessories, {}, &hap::Accessory::AID);
     TRY(Server->SetAccessories(accessories));
     return saved;
 }

@@ -1,7 +1,5 @@
 #include "internal/helper/alerts.h"
 
-#include <utility>
-
 #include "base/text.h"
 
 namespace tarnwel::helper {
@@ -50,9 +48,7 @@ Result<void> alerts::Add(const AddEndpoint& add, const Moment&) {
 
 Result<void> alerts::SetMessage(int n, const std::string& message) {
     if (!has(n)) return Errorf("no alert {}", n);
-    if (message.size() > maxMessage) {
-        return Errorf("message is over {} bytes", maxMessage);
-    }
+    if (message.size() > maxMessage) return Errorf("message is over {} bytes", maxMessage);
     change now(shared);
     shared.state.Alerts[n].Message = message;
     now.Save();

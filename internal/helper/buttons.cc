@@ -58,9 +58,7 @@ hooks::hooks(core& shared)
 }
 
 Result<void> hooks::Add(const AddEndpoint& add, const Moment&) {
-    for (int n = 1; n <= Count(); n++) {
-        TRY(addFirst(add, n, genericSwitch, {of(buttons, n)}));
-    }
+    for (int n = 1; n <= Count(); n++) TRY(addFirst(add, n, genericSwitch, {of(buttons, n)}));
     return {};
 }
 

@@ -46,9 +46,7 @@ compares::compares(core& shared, values& values)
 }
 
 Result<void> compares::Add(const AddEndpoint& add, const Moment&) {
-    for (int n = 1; n <= Count(); n++) {
-        TRY(addFirst(add, n, contactSensor, {of(contacts, n)}));
-    }
+    for (int n = 1; n <= Count(); n++) TRY(addFirst(add, n, contactSensor, {of(contacts, n)}));
     return {};
 }
 

@@ -1,7 +1,5 @@
 #include "internal/helper/core.h"
 
-#include <utility>
-
 namespace tarnwel::helper {
 
 namespace {

@@ -1,7 +1,5 @@
 #include "internal/helper/date_ranges.h"
 
-#include <utility>
-
 #include "base/present.h"
 #include "base/text.h"
 
@@ -54,9 +52,7 @@ dateRanges::dateRanges(core& shared)
 }
 
 Result<void> dateRanges::Add(const AddEndpoint& add, const Moment& start) {
-    for (int n = 1; n <= Count(); n++) {
-        TRY(addFirst(add, n, contactSensor, {of(contacts, n)}));
-    }
+    for (int n = 1; n <= Count(); n++) TRY(addFirst(add, n, contactSensor, {of(contacts, n)}));
     change now(shared);
     Tick(start, now);
     return {};

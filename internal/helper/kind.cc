@@ -1,7 +1,5 @@
 #include "internal/helper/kind.h"
 
-#include <utility>
-
 #include "base/text.h"
 #include "matter/cluster/basic_information.h"
 #include "matter/cluster/identify.h"

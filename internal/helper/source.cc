@@ -66,13 +66,9 @@ Result<source> parseOne(std::string_view text) {
 
 Result<alternatives> parseSource(std::string_view text) {
     if (text.empty()) return alternatives();
-    if (text.size() > maxSource) {
-        return Errorf("a source is up to {} bytes", maxSource);
-    }
+    if (text.size() > maxSource) return Errorf("a source is up to {} bytes", maxSource);
     const auto texts = Split(text, '|');
-    if (texts.size() > maxAlternatives) {
-        return Errorf("up to {} alternatives", maxAlternatives);
-    }
+    if (texts.size() > maxAlternatives) return Errorf("up to {} alternatives", maxAlternatives);
     alternatives result;
     for (const auto one : texts) {
         TRY(auto parsed, parseOne(one));
@@ -84,9 +80,7 @@ Result<alternatives> parseSource(std::string_view text) {
 Result<std::vector<alternatives>> parseSources(std::string_view text) {
     std::vector<alternatives> result;
     if (text.empty()) return result;
-    if (text.size() > maxSources) {
-        return Errorf("sources are up to {} bytes", maxSources);
-    }
+    if (text.size() > maxSources) return Errorf("sources are up to {} bytes", maxSources);
     const auto texts = Split(text, ',');
     if (texts.size() > maxListLength) return Errorf("up to {} sources", maxListLength);
     for (const auto one : texts) {

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "internal/helper/counts.h"
-
 namespace tarnwel::helper {
 namespace {
 

@@ -255,8 +255,7 @@ void timers::Show(Snapshot& to, const Moment& now) {
              .Deadline = *timer.Deadline,
              .Due = due == ends.end() ? std::nullopt : std::optional(due->second)});
     }
-    std::sort(to.Running.begin(), to.Running.end(),
-              [](const Running& a, const Running& b) { return a.Deadline < b.Deadline; });
+    std::ranges::sort(to.Running, {}, &Running::Deadline);
 }
 
 }  // namespace tarnwel::helper

@@ -25,8 +25,7 @@ Series restored(const std::vector<std::array<double, 2>>& saved, WallTime now, D
         if (!(at >= 0 && at <= latest) || !std::isfinite(value)) continue;
         points.push_back({WallTime(milliseconds(static_cast<int64_t>(at))), value});
     }
-    std::stable_sort(points.begin(), points.end(),
-                     [](const Point& a, const Point& b) { return a.At < b.At; });
+    std::ranges::stable_sort(points, {}, &Point::At);
     return {std::move(points), now, span};
 }
 

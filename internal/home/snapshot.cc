@@ -34,8 +34,7 @@ Result<void> checkID(std::string_view what, std::string_view id, ids& seen) {
 }
 
 bool areNames(std::initializer_list<std::string_view> texts) {
-    return std::all_of(texts.begin(), texts.end(),
-                       [](std::string_view text) { return text.size() <= maxNameSize; });
+    return std::ranges::all_of(texts, [](auto text) { return text.size() <= maxNameSize; });
 }
 
 Result<void> checkControls(const Accessory& accessory) {
@@ -116,9 +115,7 @@ std::optional<double> Value::Number() const {
 }
 
 const Control* Accessory::Find(std::string_view control) const {
-    const auto found =
-        std::find_if(Controls.begin(), Controls.end(),
-                     [&](const Control& candidate) { return candidate.ID == control; });
+    const auto found = std::ranges::find(Controls, control, &Control::ID);
     return found == Controls.end() ? nullptr : &*found;
 }
 

@@ -1,6 +1,5 @@
 #include "internal/update/checker.h"
 
-#include "base/text.h"
 #include "base/wait.h"
 
 namespace tarnwel::update {

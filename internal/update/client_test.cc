@@ -6,7 +6,6 @@
 
 #include "base/base64.h"
 #include "base/text.h"
-#include "internal/update/release.h"
 #include "platform/crypto/curve25519.h"
 #include "platform/crypto/hash.h"
 #include "tests/kit/clock.h"

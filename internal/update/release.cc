@@ -55,15 +55,11 @@ Result<void> Verify(std::string_view sums, std::string_view signatures,
     for (const auto line : Split(signatures, '\n')) {
         const auto fields = Words(line);
         if (fields.size() != 3 || fields[0] != "ed25519") continue;
-        const auto key = std::find_if(keys.begin(), keys.end(), [&](const ReleaseKey& each) {
-            return KeyID(each) == fields[1];
-        });
+        const auto key = std::ranges::find(keys, fields[1], KeyID);
         if (key == keys.end()) continue;
         known = true;
         const auto signature = DecodeBase64(fields[2]);
-        if (signature && crypto::VerifyEd25519(*key, message, *signature)) {
-            return {};
-        }
+        if (signature && crypto::VerifyEd25519(*key, message, *signature)) return {};
     }
     return known ? Error("SHA256SUMS.txt doesn't match its signature")
                  : Error("SHA256SUMS.txt.sig isn't signed with a key this helper knows");
