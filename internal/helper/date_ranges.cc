@@ -9,15 +9,11 @@ namespace {
 
 enum Attribute : uint32_t { From = 2, Until = 3 };
 
-}  // namespace
-
-bool isDay(int64_t day) {
+bool isDay(int64_t day) {  // 29 February is one
     constexpr int lengths[] = {31, 29, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
     const auto month = day / 100;
     return month >= 1 && month <= 12 && day % 100 >= 1 && day % 100 <= lengths[month - 1];
 }
-
-namespace {
 
 bool isSet(const Dates& range) { return isDay(range.From) && isDay(range.Until); }
 

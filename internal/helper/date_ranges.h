@@ -9,7 +9,6 @@
 
 namespace tarnwel::helper {
 
-bool isDay(int64_t day);  // month times 100 plus day; 29 February is valid
 // If Until is before From, the range includes the new year. With an invalid end the range is empty.
 bool contains(const Dates& range, int64_t day);
 

@@ -111,7 +111,7 @@ bool State::addNumber(Track& track, const Value& value, WallTime at, WallTime no
 
 Result<int> State::Apply(const Changes& changes, std::string_view from, const Moment& at) {
     const MutexLock lock(mutex);
-    if (!snap || from != sender) return errSendHome;
+    if (!snap || from != sender) return Error("send the whole home first (PUT /v1/home)");
     const auto accessories = byID(*snap);
     int made = 0;
     for (const auto& change : changes.List) {

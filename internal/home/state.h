@@ -48,8 +48,6 @@ struct Saved {
 };
 void Describe(json::Fields& fields, Saved& saved);
 
-inline constexpr ErrorKind errSendHome{"send the whole home first (PUT /v1/home)"};
-
 // The home and its recent history. It has one sender at a time: a home from another sender starts a
 // new history. Any thread may call it.
 class State {
@@ -61,7 +59,7 @@ public:
     void Put(Snapshot home, const std::string& sender, const std::string& senderName,
              const Moment& at);
     // Returns the number of changes that were made; those of unknown accessories and controls don't
-    // count. Fails with errSendHome unless the home came from the same sender.
+    // count. Fails unless the home came from the same sender.
     Result<int> Apply(const Changes& changes, std::string_view sender, const Moment& at);
     // Removes the home if it came from this sender; "" always removes it.
     void Forget(std::string_view sender);
