@@ -5,7 +5,7 @@
 #include "cmd/tarnwel-server/network.h"
 #include "cmd/tarnwel-server/trace.h"
 #include "cmd/tarnwel-server/version.h"
-#include "internal/bridge/folders.h"
+#include "internal/bridge/bridge.h"
 #include "internal/helper/kind.h"
 #include "internal/helper/ntfy.h"
 #include "internal/update/site.h"

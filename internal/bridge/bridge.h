@@ -6,12 +6,21 @@
 #include <string_view>
 #include <vector>
 
+#include "homekit/hap/builder.h"
 #include "homekit/hap/server.h"
-#include "internal/bridge/ids.h"
 #include "platform/files/lock.h"
 #include "platform/mdns/service.h"
 
 namespace tarnwel::bridge {
+
+// What drivers need from the bridge that carries their devices: ids for hap::Builder, and a few
+// numbers that last over restarts. Any thread may call it.
+class IDs : public hap::IDSource {
+public:
+    // A failure leaves the earlier value.
+    virtual Result<void> SetSetting(const std::string& name, int64_t value) = 0;
+    virtual int64_t Setting(const std::string& name, int64_t otherwise) = 0;
+};
 
 // A HomeKit server with the record that keeps its ids over restarts: the main bridge, a child
 // bridge or a camera, each in a folder of its own.
@@ -77,5 +86,11 @@ std::string OwnerOf(const std::string& folder);
 
 // The folder of a camera that is an accessory of its own.
 std::string CameraDir(std::string_view folder, std::string_view device);
+
+// A name for a folder: letters, digits and "-" stay, every other character becomes "-".
+std::string plainName(std::string_view name);
+
+// Removes all pairings of the bridges and cameras in this folder and below it. None may be open.
+Result<void> ForgetHomes(const std::string& folder, Clock& clock);
 
 }  // namespace tarnwel::bridge

@@ -9,7 +9,6 @@
 #include "base/wait.h"
 #include "homekit/hap/makers.h"
 #include "internal/bridge/children.h"
-#include "internal/bridge/folders.h"
 #include "platform/files/files.h"
 #include "platform/json/value.h"
 #include "tests/homekit/controller.h"

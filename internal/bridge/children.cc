@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/bridge/bridge.h"
-#include "internal/bridge/folders.h"
 #include "platform/crypto/hash.h"
 #include "platform/files/files.h"
 #include "platform/jsonfile/jsonfile.h"

@@ -82,35 +82,16 @@ cards::ConfigFile mirrorFile(const std::vector<std::string>& names) {
     };
 }
 
-// The device pages of all drivers.
-class devicePages {
-public:
-    devicePages(const driver::Table& table, const driver::World& world) {
-        for (const auto* row : table.In(table.Orders.Cameras)) {
-            if (row->Devices != nullptr) byDriver.emplace_back(row->Name, row->Devices(world));
-        }
-    }
+// The device pages of each driver that has some.
+using devicePages = std::vector<std::pair<std::string_view, cards::DeviceSettings>>;
 
-    std::vector<cards::DeviceRef> List() const {
-        std::vector<cards::DeviceRef> all;
-        for (const auto& [name, pages] : byDriver) {
-            if (pages.List) std::ranges::move(pages.List(), std::back_inserter(all));
-        }
-        return all;
+// Without functions when no driver has pages for the device.
+cards::DeviceSettings pagesOf(const devicePages& all, std::string_view key) {
+    for (const auto& [driver, pages] : all) {
+        if (driver == key.substr(0, key.find(':'))) return pages;
     }
-
-    // Without functions when no driver has pages for the device.
-    const cards::DeviceSettings& Of(std::string_view key) const {
-        for (const auto& [name, pages] : byDriver) {
-            if (name == key.substr(0, key.find(':'))) return pages;
-        }
-        return none;
-    }
-
-private:
-    std::vector<std::pair<std::string_view, cards::DeviceSettings>> byDriver;
-    const cards::DeviceSettings none;
-};
+    return {};
+}
 
 }  // namespace
 
@@ -156,17 +137,27 @@ std::string SettingsPage(const driver::Table& drivers, std::string_view maker,
 }
 
 cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::World& world) {
-    const auto all = std::make_shared<const devicePages>(drivers, world);
+    const auto all = std::make_shared<devicePages>();
+    for (const auto* row : drivers.In(drivers.Orders.Cameras)) {
+        if (row->Devices != nullptr) all->emplace_back(row->Name, row->Devices(world));
+    }
     return {
-        .List = [all] { return all->List(); },
+        .List =
+            [all] {
+                std::vector<cards::DeviceRef> devices;
+                for (const auto& [driver, pages] : *all) {
+                    if (pages.List) std::ranges::move(pages.List(), std::back_inserter(devices));
+                }
+                return devices;
+            },
         .Page =
             [all](const std::string& key) {
-                const auto& page = all->Of(key).Page;
+                const auto page = pagesOf(*all, key).Page;
                 return page ? page(key) : std::nullopt;
             },
         .Save =
             [all](const std::string& key, const json::Value& values) {
-                const auto& save = all->Of(key).Save;
+                const auto save = pagesOf(*all, key).Save;
                 return save ? save(key, values) : Error("no device " + key);
             },
     };

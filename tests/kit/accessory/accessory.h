@@ -7,7 +7,7 @@
 
 #include "base/mutex.h"
 #include "homekit/hap/accessory.h"
-#include "internal/bridge/ids.h"
+#include "internal/bridge/bridge.h"
 
 // Replaces the bridge and the controller in tests of drivers.
 namespace tarnwel::kit {
