@@ -12,18 +12,12 @@
 
 namespace tarnwel {
 
-namespace {
-
-constexpr int64_t second = 1'000'000'000;
-
-}  // namespace
-
 int64_t UnixSeconds(WallTime time) {
-    const int64_t count = time.time_since_epoch().count();
-    return count / second - (count % second < 0 ? 1 : 0);
+    return std::chrono::floor<std::chrono::seconds>(time).time_since_epoch().count();
 }
 
 WallTime FromUnix(int64_t seconds, int64_t nanoseconds) {
+    constexpr int64_t second = 1'000'000'000;
     constexpr int64_t max = std::numeric_limits<int64_t>::max() / second - 1;
     if (seconds > max) return WallTime::max();
     if (seconds < -max) return WallTime::min();

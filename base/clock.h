@@ -17,6 +17,10 @@ using MonoTime = std::chrono::time_point<std::chrono::steady_clock, Duration>;
 int64_t UnixSeconds(WallTime time);
 WallTime FromUnix(int64_t seconds, int64_t nanoseconds = 0);
 
+// When the program was written. The true time is never earlier, but a board without a battery clock
+// starts years back, and stays there until it reaches the internet.
+inline constexpr WallTime EarliestPresent = std::chrono::sys_days{std::chrono::January / 1 / 2026};
+
 // One reading of both clocks. The wall clock may step at any time (a board without a battery
 // clock): what shall end after a while is measured with Mono, what has a date with Wall.
 struct Moment {

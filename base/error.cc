@@ -53,17 +53,12 @@ const ErrorFields* findFields(const Error& error, bool (*wanted)(const ErrorFiel
 }
 
 Error Wrap(std::string_view context, Error cause) {
-    std::string text(context);
-    text += ": ";
-    text += cause.Text();
+    auto text = std::string(context) + ": " + cause.Text();
     return {std::move(text), std::move(cause)};
 }
 
 Error Detailed(const ErrorKind& kind, std::string_view detail) {
-    std::string text(kind.Text);
-    text += ": ";
-    text += detail;
-    return {std::move(text), kind};
+    return {std::string(kind.Text) + ": " + std::string(detail), kind};
 }
 
 }  // namespace tarnwel

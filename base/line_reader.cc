@@ -6,9 +6,6 @@
 
 namespace tarnwel {
 
-LineReader::LineReader(Stream& stream, size_t maxLength, char end)
-    : LineReader(stream, maxLength, std::string(1, end)) {}
-
 LineReader::LineReader(Stream& stream, size_t maxLength, std::string ends)
     : stream(stream), maxLength(maxLength), ends(std::move(ends)) {}
 

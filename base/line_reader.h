@@ -12,9 +12,9 @@ inline constexpr ErrorKind ErrLineTooLong{"line too long"};
 // thread at a time.
 class LineReader {
 public:
-    // `stream` must outlive it. A line may have `maxLength` octets before its `end`.
-    LineReader(Stream& stream, size_t maxLength, char end = '\n');
-    LineReader(Stream& stream, size_t maxLength, std::string ends);  // any one of them ends a line
+    // `stream` must outlive it. A line may have `maxLength` octets before its end, which is any one
+    // of `ends`.
+    LineReader(Stream& stream, size_t maxLength, std::string ends = "\n");
 
     // The next line, without its end and without a carriage return before that. The last line needs
     // no end; after it comes ErrEnd.

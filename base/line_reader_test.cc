@@ -13,14 +13,14 @@ using namespace std::chrono_literals;
 TEST(LineReader, GivesTheSameLinesInPiecesOfEverySize) {
     const struct {
         std::string_view input;
-        char end;
+        const char* end;
         const char* want;
     } cases[] = {
-        {"", '\n', ""},
-        {"a\r\n\nb\rc\nlast", '\n', "[a][][b\rc][last]"},
-        {"1234\r\n12345\nok\n", '\n', "[1234](line too long)[ok]"},
-        {"1234567890123\nok\n1234567", '\n', "(line too long)[ok](line too long)"},
-        {"PWON\rMV50\r", '\r', "[PWON][MV50]"},
+        {"", "\n", ""},
+        {"a\r\n\nb\rc\nlast", "\n", "[a][][b\rc][last]"},
+        {"1234\r\n12345\nok\n", "\n", "[1234](line too long)[ok]"},
+        {"1234567890123\nok\n1234567", "\n", "(line too long)[ok](line too long)"},
+        {"PWON\rMV50\r", "\r", "[PWON][MV50]"},
     };
     kit::FakeClock clock;
     for (const auto& c : cases) {

@@ -60,4 +60,11 @@ private:
 // A sink that writes to an open file descriptor; what can't be written is lost.
 Logger::Sink ToDescriptor(int descriptor);
 
+// Limits lines that strangers on the network can cause: passes on 20 a minute, and logs that it
+// leaves out the rest. `clock` must outlive the result.
+Logf LimitLog(Clock& clock, Logf logf);
+
+// Passes on one line an hour: for a fault that lasts and shows again and again.
+Logf LogHourly(Clock& clock, Logf logf);
+
 }  // namespace tarnwel

@@ -8,7 +8,6 @@
 #include <set>
 #include <thread>
 
-#include "base/log_limit.h"
 #include "base/text.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/log.h"

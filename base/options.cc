@@ -22,9 +22,9 @@ bool take(const std::optional<T>& read, T& into) {
     return read.has_value();
 }
 
-bool parseValue(std::string_view text, int& into) { return take(ParseNumber<int>(text), into); }
-bool parseValue(std::string_view text, unsigned& into) {
-    return take(ParseNumber<unsigned>(text), into);
+template <class Number>
+bool parseValue(std::string_view text, Number& into) {
+    return take(ParseNumber<Number>(text), into);
 }
 bool parseValue(std::string_view text, Duration& into) { return take(ParseDuration(text), into); }
 

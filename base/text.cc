@@ -61,6 +61,18 @@ size_t characterLength(std::string_view text, char32_t& character) {
     return shortest && !surrogate && character <= 0x10FFFF ? length : 0;
 }
 
+}  // namespace
+
+character takeCharacter(std::string_view& text) {
+    char32_t code = 0;
+    const size_t length = characterLength(text, code);
+    const auto octets = text.substr(0, std::max<size_t>(length, 1));
+    text.remove_prefix(octets.size());
+    return {octets, length > 0 ? std::optional(code) : std::nullopt};
+}
+
+namespace {
+
 // Controls, format characters, private use and other blanks than the plain one.
 bool prints(char32_t c) {
     if (c < 0x20 || (c >= 0x7F && c <= 0xA0) || c == 0xAD) return false;
@@ -105,14 +117,12 @@ std::string Quote(std::string_view text) { return QuoteStart(text, text.size());
 std::string QuoteStart(std::string_view text, size_t max) {
     std::string quoted = "\"";
     for (; !text.empty() && max > 0; max--) {
-        char32_t character = 0;
-        const size_t length = characterLength(text, character);
-        if (length == 0) {
-            quoted += fmt::format("\\x{:02x}", static_cast<uint8_t>(text[0]));
+        const auto next = takeCharacter(text);
+        if (next.code) {
+            appendEscaped(quoted, *next.code);
         } else {
-            appendEscaped(quoted, character);
+            quoted += fmt::format("\\x{:02x}", static_cast<uint8_t>(next.octets[0]));
         }
-        text.remove_prefix(std::max<size_t>(length, 1));
     }
     return quoted + '"';
 }
@@ -152,6 +162,28 @@ std::optional<Bytes> ParseHex(std::string_view text) {
         octets.push_back(static_cast<uint8_t>(high << 4 | low));
     }
     return octets;
+}
+
+namespace {
+
+bool isUnreserved(char octet) {
+    return (octet >= 'a' && octet <= 'z') || (octet >= 'A' && octet <= 'Z') ||
+           (octet >= '0' && octet <= '9') || octet == '-' || octet == '_' || octet == '.' ||
+           octet == '~';
+}
+
+}  // namespace
+
+std::string PercentEncode(std::string_view text, std::string_view keep) {
+    std::string encoded;
+    for (const char octet : text) {
+        if (isUnreserved(octet) || keep.find(octet) != std::string_view::npos) {
+            encoded += octet;
+        } else {
+            encoded += '%' + HexUpper(AsBytes({&octet, 1}));
+        }
+    }
+    return encoded;
 }
 
 std::string ListText(const std::vector<std::string>& items) {
@@ -254,14 +286,12 @@ std::string LowerCaseUtf8(std::string_view text) {
     std::string result;
     result.reserve(text.size());
     while (!text.empty()) {
-        char32_t character = 0;
-        const size_t length = characterLength(text, character);
-        if (length == 0) {
-            result += text[0];
+        const auto next = takeCharacter(text);
+        if (next.code) {
+            AppendUtf8(result, lowerLetter(*next.code));
         } else {
-            AppendUtf8(result, lowerLetter(character));
+            result += next.octets;
         }
-        text.remove_prefix(std::max<size_t>(length, 1));
     }
     return result;
 }
@@ -293,20 +323,19 @@ std::vector<std::string_view> Words(std::string_view text) {
 
 bool HasControl(std::string_view text) {
     while (!text.empty()) {
-        char32_t c = 0;
-        const size_t length = characterLength(text, c);
-        if (length > 0 && (c < 0x20 || (c >= 0x7F && c <= 0x9F))) return true;
-        text.remove_prefix(std::max<size_t>(length, 1));
+        const auto c = takeCharacter(text).code;
+        if (c && (*c < 0x20 || (*c >= 0x7F && *c <= 0x9F))) return true;
     }
     return false;
 }
 
 bool IsUtf8(std::string_view text) {
     while (!text.empty()) {
-        char32_t character = 0;
-        const size_t length = characterLength(text, character);
-        if (length == 0) return false;
-        text.remove_prefix(length);
+        if (static_cast<uint8_t>(text[0]) < 0x80) {
+            text.remove_prefix(1);  // the quick way for most texts
+        } else if (!takeCharacter(text).code) {
+            return false;
+        }
     }
     return true;
 }
@@ -315,10 +344,8 @@ std::string ToUtf8(std::string_view text) {
     std::string result;
     result.reserve(text.size());
     while (!text.empty()) {
-        char32_t character = 0;
-        const size_t length = characterLength(text, character);
-        result += length == 0 ? "\xEF\xBF\xBD" : text.substr(0, length);
-        text.remove_prefix(std::max<size_t>(length, 1));
+        const auto next = takeCharacter(text);
+        result += next.code ? next.octets : "\uFFFD";
     }
     return result;
 }

@@ -92,6 +92,9 @@ std::string HexUpper(ByteView octets);  // "0AFF"
 // The octets of hexadecimal digits in pairs, of either case; nothing if it is anything else.
 std::optional<Bytes> ParseHex(std::string_view text);
 
+// "a b" becomes "a%20b" (RFC 3986, 2.1). Letters, digits, "-_.~" and the octets of `keep` stay.
+std::string PercentEncode(std::string_view text, std::string_view keep = "");
+
 // "[a b]"
 std::string ListText(const std::vector<std::string>& items);
 
@@ -132,5 +135,11 @@ bool IsUtf8(std::string_view text);
 // Octets that are not UTF-8 become U+FFFD, one for each.
 std::string ToUtf8(std::string_view text);
 void AppendUtf8(std::string& to, char32_t character);
+
+struct character {
+    std::string_view octets;
+    std::optional<char32_t> code;  // none for an octet that isn't UTF-8
+};
+character takeCharacter(std::string_view& text);  // off the front; `text` must not be empty
 
 }  // namespace tarnwel

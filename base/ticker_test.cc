@@ -1,7 +1,6 @@
-#include "base/ticker.h"
-
 #include <gtest/gtest.h>
 
+#include "base/wait.h"
 #include "base/worker.h"
 #include "tests/kit/clock.h"
 

@@ -14,36 +14,28 @@ constexpr std::array<std::string_view, 25> spaces = {
     "\u2000", "\u2001", "\u2002", "\u2003", "\u2004", "\u2005", "\u2006", "\u2007", "\u2008",
     "\u2009", "\u200A", "\u2028", "\u2029", "\u202F", "\u205F", "\u3000"};
 
-// The octets of the first character of a text that isn't empty.
-size_t firstLength(std::string_view text) {
-    constexpr size_t maxLength = 4;
-    for (size_t length = 1; length <= maxLength; length++) {
-        if (IsUtf8(text.substr(0, length))) return length;
-    }
-    return 1;
-}
-
 }  // namespace
 
 size_t CountCharacters(std::string_view text) {
     size_t count = 0;
-    for (; !text.empty(); count++) text.remove_prefix(firstLength(text));
+    for (; !text.empty(); count++) takeCharacter(text);
     return count;
 }
 
 std::string_view FirstCharacters(std::string_view text, size_t max) {
-    size_t end = 0;
-    for (; max > 0 && end < text.size(); max--) end += firstLength(text.substr(end));
-    return text.substr(0, end);
+    auto rest = text;
+    for (; max > 0 && !rest.empty(); max--) takeCharacter(rest);
+    return text.substr(0, text.size() - rest.size());
 }
 
 std::string_view CutUtf8(std::string_view text, size_t maxOctets) {
-    if (text.size() <= maxOctets) return text;
-    for (size_t end = 0;;) {
-        const size_t next = end + firstLength(text.substr(end));
-        if (next > maxOctets) return text.substr(0, end);
-        end = next;
+    size_t end = 0;
+    for (auto rest = text; !rest.empty();) {
+        const auto next = takeCharacter(rest).octets;
+        if (end + next.size() > maxOctets) break;
+        end += next.size();
     }
+    return text.substr(0, end);
 }
 
 std::string_view TrimUtf8(std::string_view text) {
@@ -62,8 +54,7 @@ std::string OneLine(std::string_view text, size_t maxOctets) {
     std::string line;
     bool gap = false;
     while (!text.empty() && line.size() <= maxOctets) {
-        const auto character = text.substr(0, firstLength(text));
-        text.remove_prefix(character.size());
+        const auto character = takeCharacter(text).octets;
         const bool blank = character == " " || HasControl(character);
         if (!blank) line.append(gap ? " " : "").append(character);
         gap = blank && !line.empty();

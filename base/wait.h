@@ -27,6 +27,34 @@ private:
     bool set GUARDED_BY(mutex) = false;
 };
 
+// The pace of a loop that works every so often, and at once when it is woken:
+//
+//     do {
+//         poll(context);
+//     } while (ticker.Wait(context));
+//
+// Ticks keep their rhythm however long the work takes. All that were missed count as one.
+class Ticker {
+public:
+    enum class Reason : uint8_t { Tick, Woken };
+
+    // The first tick comes after one period, which must be above zero.
+    Ticker(Clock& clock, Duration period);
+
+    // For the loop's thread alone.
+    Result<Reason> Wait(const Context& context);
+    void Reset(Duration newPeriod);  // the next tick comes that long from now
+
+    // Ends the wait in progress, or else the next one. Any thread may call it.
+    void Wake() { woken.Set(); }
+
+private:
+    Clock& clock;
+    Duration period;
+    MonoTime next;
+    Signal woken;
+};
+
 // A queue with a limit between threads: the one inbox of a loop that waits for several things.
 //
 // An ended context counts more than waiting values, so a busy loop stops too. The thread that took

@@ -12,7 +12,7 @@
 #include "base/context.h"
 #include "base/guesses.h"
 #include "base/lent.h"
-#include "base/log_limit.h"
+#include "base/log.h"
 #include "base/threads.h"
 #include "homekit/hap/accessory.h"
 #include "homekit/hap/store.h"

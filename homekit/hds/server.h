@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "base/log_limit.h"
+#include "base/log.h"
 #include "base/threads.h"
 #include "homekit/hap/accessory.h"
 #include "homekit/hds/conn.h"

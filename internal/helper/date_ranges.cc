@@ -1,6 +1,6 @@
 #include "internal/helper/date_ranges.h"
 
-#include "base/present.h"
+#include "base/clock.h"
 #include "base/text.h"
 
 namespace tarnwel::helper {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/present.h"
+#include "base/clock.h"
 #include "base/text.h"
 #include "platform/crypto/secret.h"
 #include "platform/crypto/x509.h"

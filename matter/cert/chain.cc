@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/present.h"
+#include "base/clock.h"
 #include "base/text.h"
 #include "matter/cert/form.h"
 #include "platform/crypto/hash.h"

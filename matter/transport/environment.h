@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "base/log_limit.h"
+#include "base/log.h"
 #include "matter/transport/alarm.h"
 #include "matter/transport/loop.h"
 #include "matter/transport/node.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/percent.h"
 #include "base/text.h"
 #include "platform/http/parameter.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/percent.h"
 #include "base/text.h"
 #include "base/utf8.h"
 

@@ -3,7 +3,7 @@
 #include <optional>
 #include <system_error>
 
-#include "base/log_limit.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "platform/tls/connection.h"
 

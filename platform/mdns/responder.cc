@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "base/current.h"
-#include "base/log_limit.h"
+#include "base/log.h"
 #include "base/mutex.h"
 #include "base/text.h"
 #include "base/thread.h"

@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "base/percent.h"
 #include "base/text.h"
 #include "platform/net/neighbors.h"
 

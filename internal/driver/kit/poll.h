@@ -4,7 +4,7 @@
 
 #include "base/context.h"
 #include "base/result.h"
-#include "base/ticker.h"
+#include "base/wait.h"
 
 namespace tarnwel::driver {
 

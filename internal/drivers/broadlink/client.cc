@@ -2,7 +2,7 @@
 
 #include "base/cursor.h"
 #include "base/text.h"
-#include "base/ticker.h"
+#include "base/wait.h"
 #include "internal/driver/kit/identity.h"
 #include "internal/driver/kit/setting.h"
 #include "platform/crypto/aes_modes.h"

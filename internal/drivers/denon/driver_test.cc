@@ -201,7 +201,7 @@ TEST_F(Receiver, FollowsTheControlPort) {
     const auto listener = controlPort();
     start();
     const auto link = listener->Accept(*home.Life).value();
-    LineReader commands(*link, 100, '\r');
+    LineReader commands(*link, 100, "\r");
     for (const auto* question : {"ZM?", "SI?", "MV?", "MU?"}) {
         if (question != std::string_view("ZM?")) {
             home.Clock.AwaitTimer(60ms);

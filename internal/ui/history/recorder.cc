@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/present.h"
+#include "base/clock.h"
 #include "base/text.h"
 #include "base/wait.h"
 #include "platform/archive/gzip.h"

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <vector>
 
-#include "base/percent.h"
 #include "base/text.h"
 #include "internal/drivers/reolink/protocol/conn.h"
 #include "platform/json/record.h"
