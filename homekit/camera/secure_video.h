@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "homekit/camera/values.h"
-#include "platform/crypto/uuid.h"
+#include "platform/crypto/random.h"
 
 // The secure-video camera, which offers fixed tiers in place of a choice of sizes and profiles.
 // These values are not publicly documented, and the meaning of some numbers is unknown.

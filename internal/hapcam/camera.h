@@ -9,7 +9,7 @@
 #include "base/log.h"
 #include "homekit/hap/builder.h"
 #include "internal/hapcam/source.h"
-#include "platform/crypto/uuid.h"
+#include "platform/crypto/random.h"
 
 // Makes a HomeKit camera of a driver's Source: pictures, live views and recordings.
 //

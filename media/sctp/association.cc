@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/cursor.h"
-#include "platform/crypto/crc32.h"
+#include "platform/crypto/hash.h"
 
 // A packet has a head and any number of chunks, each padded to a multiple of 4 octets:
 //

@@ -1,5 +1,5 @@
 #include "media/sctp/association.h"
-#include "platform/crypto/crc32.h"
+#include "platform/crypto/hash.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/random.h"
 

@@ -5,7 +5,7 @@
 #include <deque>
 
 #include "base/text.h"
-#include "platform/crypto/crc32.h"
+#include "platform/crypto/hash.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/random.h"

@@ -4,9 +4,7 @@
 
 #include "base/cursor.h"
 #include "base/text.h"
-#include "platform/crypto/crc32.h"
 #include "platform/crypto/hash.h"
-#include "platform/crypto/md5.h"
 #include "platform/crypto/secret.h"
 
 //     00 method and class(14)   octets of attributes(16)   cookie(32)   transaction(96)

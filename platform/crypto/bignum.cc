@@ -37,8 +37,4 @@ Bytes ModMultiply(ByteView a, ByteView b, ByteView modulus) {
 
 Bytes ModAdd(ByteView a, ByteView b, ByteView modulus) { return apply(BN_mod_add, a, b, modulus); }
 
-Bytes ModSubtract(ByteView a, ByteView b, ByteView modulus) {
-    return apply(BN_mod_sub, a, b, modulus);
-}
-
 }  // namespace tarnwel::crypto

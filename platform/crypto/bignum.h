@@ -10,6 +10,5 @@ namespace tarnwel::crypto {
 Bytes ModPower(ByteView base, ByteView exponent, ByteView modulus);
 Bytes ModMultiply(ByteView a, ByteView b, ByteView modulus);
 Bytes ModAdd(ByteView a, ByteView b, ByteView modulus);
-Bytes ModSubtract(ByteView a, ByteView b, ByteView modulus);
 
 }  // namespace tarnwel::crypto

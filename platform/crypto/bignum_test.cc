@@ -16,8 +16,6 @@ TEST(Bignum, ResultsHaveTheModulusLength) {
     EXPECT_EQ(Hex(ModPower(a, b, prime)), "32a0b5d74ad73ba5");
     EXPECT_EQ(Hex(ModMultiply(a, b, prime)), "aeafd3188009aa35");
     EXPECT_EQ(Hex(ModAdd(a, b, prime)), "4320fedcba98764f");
-    EXPECT_EQ(Hex(ModSubtract(a, b, prime)), "456789abcdf011b9");
-    EXPECT_EQ(Hex(ModSubtract(FromHex("01"), FromHex("02"), prime)), "ffffffffffffffc4");
     EXPECT_EQ(Hex(ModPower(a, {}, prime)), "0000000000000001");
     EXPECT_EQ(Hex(ModPower({}, b, prime)), "0000000000000000");
 }

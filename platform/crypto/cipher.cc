@@ -1,6 +1,5 @@
 #include "platform/crypto/cipher.h"
 
-#include "platform/crypto/aes_modes.h"
 #include "platform/crypto/openssl.h"
 
 namespace tarnwel::crypto {
@@ -11,48 +10,19 @@ using cipherContext = owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
 constexpr size_t maxTextSize = 1U << 30;  // the library counts in int
 constexpr size_t usualTag = 16;
 
-// The three key lengths of one mode, fetched once.
-class aes {
-public:
-    explicit aes(const char* mode) {
-        for (size_t i = 0; i < 3; i++) {
-            const std::string name = "AES-" + std::to_string(128 + 64 * i) + "-" + mode;
-            sizes[i] = must(EVP_CIPHER_fetch(nullptr, name.c_str(), nullptr));
-        }
-    }
+enum class mode : uint8_t { Ccm, Gcm, Ctr, Cbc, Cfb };
+constexpr const char* modeNames[] = {"CCM", "GCM", "CTR", "CBC", "CFB"};
 
-    const EVP_CIPHER* For(ByteView key) const {
-        if (key.size() != 16 && key.size() != 24 && key.size() != 32) return nullptr;
-        return sizes[key.size() / 8 - 2];
-    }
-
-private:
-    const EVP_CIPHER* sizes[3];
-};
-
-const EVP_CIPHER* ccm(ByteView key) {
-    static const aes mode("CCM");
-    return mode.For(key);
-}
-
-const EVP_CIPHER* gcm(ByteView key) {
-    static const aes mode("GCM");
-    return mode.For(key);
-}
-
-const EVP_CIPHER* ctr(ByteView key) {
-    static const aes mode("CTR");
-    return mode.For(key);
-}
-
-const EVP_CIPHER* cbc(ByteView key) {
-    static const aes mode("CBC");
-    return mode.For(key);
-}
-
-const EVP_CIPHER* cfb(ByteView key) {
-    static const aes mode("CFB");
-    return mode.For(key);
+// Fetches the three ciphers of a mode once. Null for a key of another length.
+template <mode Mode>
+const EVP_CIPHER* aes(ByteView key) {
+    const auto fetch = [](const char* bits) {
+        const auto name = std::string("AES-") + bits + "-" + modeNames[static_cast<size_t>(Mode)];
+        return must(EVP_CIPHER_fetch(nullptr, name.c_str(), nullptr));
+    };
+    static const EVP_CIPHER* const ciphers[] = {fetch("128"), fetch("192"), fetch("256")};
+    const bool fits = key.size() == 16 || key.size() == 24 || key.size() == 32;
+    return fits ? ciphers[key.size() / 8 - 2] : nullptr;
 }
 
 const EVP_CIPHER* chaCha(ByteView key) {
@@ -179,19 +149,19 @@ Result<Bytes> transform(const EVP_CIPHER* cipher, direction way, ByteView key, B
 }  // namespace
 
 Result<Bytes> SealCcm(ByteView key, ByteView nonce, ByteView plain, ByteView header, size_t tag) {
-    return sealOnce(ccm(key), key, nonce, plain, header, tag);
+    return sealOnce(aes<mode::Ccm>(key), key, nonce, plain, header, tag);
 }
 
 Result<Bytes> OpenCcm(ByteView key, ByteView nonce, ByteView sealed, ByteView header, size_t tag) {
-    return openOnce(ccm(key), key, nonce, sealed, header, tag);
+    return openOnce(aes<mode::Ccm>(key), key, nonce, sealed, header, tag);
 }
 
 Result<Bytes> SealGcm(ByteView key, ByteView nonce, ByteView plain, ByteView header) {
-    return sealOnce(gcm(key), key, nonce, plain, header, usualTag);
+    return sealOnce(aes<mode::Gcm>(key), key, nonce, plain, header, usualTag);
 }
 
 Result<Bytes> OpenGcm(ByteView key, ByteView nonce, ByteView sealed, ByteView header) {
-    return openOnce(gcm(key), key, nonce, sealed, header, usualTag);
+    return openOnce(aes<mode::Gcm>(key), key, nonce, sealed, header, usualTag);
 }
 
 Result<Bytes> SealChaCha(ByteView key, ByteView nonce, ByteView plain, ByteView header) {
@@ -202,24 +172,24 @@ Result<Bytes> OpenChaCha(ByteView key, ByteView nonce, ByteView sealed, ByteView
     return openOnce(chaCha(key), key, nonce, sealed, header, usualTag);
 }
 
-Result<Bytes> AesCtr(ByteView key, ByteView start, ByteView text) {
-    return transform(ctr(key), direction::Encrypt, key, start, text);
+Result<Bytes> AesCtr(ByteView key, ByteView iv, ByteView text) {
+    return transform(aes<mode::Ctr>(key), direction::Encrypt, key, iv, text);
 }
 
 Result<Bytes> EncryptCbc(ByteView key, ByteView iv, ByteView plain) {
-    return transform(cbc(key), direction::Encrypt, key, iv, plain);
+    return transform(aes<mode::Cbc>(key), direction::Encrypt, key, iv, plain);
 }
 
 Result<Bytes> DecryptCbc(ByteView key, ByteView iv, ByteView encrypted) {
-    return transform(cbc(key), direction::Decrypt, key, iv, encrypted);
+    return transform(aes<mode::Cbc>(key), direction::Decrypt, key, iv, encrypted);
 }
 
 Result<Bytes> EncryptCfb(ByteView key, ByteView iv, ByteView plain) {
-    return transform(cfb(key), direction::Encrypt, key, iv, plain);
+    return transform(aes<mode::Cfb>(key), direction::Encrypt, key, iv, plain);
 }
 
 Result<Bytes> DecryptCfb(ByteView key, ByteView iv, ByteView encrypted) {
-    return transform(cfb(key), direction::Decrypt, key, iv, encrypted);
+    return transform(aes<mode::Cfb>(key), direction::Decrypt, key, iv, encrypted);
 }
 
 struct CcmKey::state {
@@ -235,8 +205,8 @@ CcmKey& CcmKey::operator=(CcmKey&&) noexcept = default;
 CcmKey::~CcmKey() = default;
 
 Result<CcmKey> CcmKey::New(ByteView key, size_t nonceLength, size_t tagLength) {
-    TRY(auto sealing, prepare(ccm(key), key, nonceLength, tagLength, true));
-    TRY(auto opening, prepare(ccm(key), key, nonceLength, tagLength, false));
+    TRY(auto sealing, prepare(aes<mode::Ccm>(key), key, nonceLength, tagLength, true));
+    TRY(auto opening, prepare(aes<mode::Ccm>(key), key, nonceLength, tagLength, false));
     return CcmKey(std::make_unique<state>(
         state{nonceLength, tagLength, std::move(sealing), std::move(opening)}));
 }

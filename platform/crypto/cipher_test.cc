@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/crypto/aes_modes.h"
 #include "platform/crypto/random.h"
 #include "platform/crypto/secret.h"
 #include "tests/kit/octets.h"

@@ -1,6 +1,7 @@
 #include "platform/crypto/hash.h"
 
 #include <openssl/core_names.h>
+#include <zlib.h>
 
 #include <stdexcept>
 
@@ -8,32 +9,34 @@
 #include "platform/crypto/secret.h"
 
 namespace tarnwel::crypto {
-
-// Looking up an algorithm costs more than hashing a short text, so each is fetched once.
-const EVP_MD* sha1() {
-    static EVP_MD* const algorithm = must(EVP_MD_fetch(nullptr, "SHA1", nullptr));
-    return algorithm;
-}
-
-const EVP_MD* sha256() {
-    static EVP_MD* const algorithm = must(EVP_MD_fetch(nullptr, "SHA256", nullptr));
-    return algorithm;
-}
-
-const EVP_MD* sha512() {
-    static EVP_MD* const algorithm = must(EVP_MD_fetch(nullptr, "SHA512", nullptr));
-    return algorithm;
-}
-
 namespace {
 
 using macContext = owned<EVP_MAC_CTX, EVP_MAC_CTX_free>;
 using Parts = std::initializer_list<ByteView>;
 
+// The library's name for the algorithm of a sum.
 template <class Sum>
-Sum digest(const EVP_MD* algorithm, Parts parts) {
+constexpr const char* nameOf = nullptr;
+template <>
+constexpr const char* nameOf<Md5Sum> = "MD5";
+template <>
+constexpr const char* nameOf<Sha1Sum> = "SHA1";
+template <>
+constexpr const char* nameOf<Sha256Sum> = "SHA256";
+template <>
+constexpr const char* nameOf<Sha512Sum> = "SHA512";
+
+// Looking up an algorithm costs more than hashing a short text, so each is fetched once.
+template <class Sum>
+const EVP_MD* algorithm() {
+    static EVP_MD* const fetched = must(EVP_MD_fetch(nullptr, nameOf<Sum>, nullptr));
+    return fetched;
+}
+
+template <class Sum>
+Sum digest(Parts parts) {
     const digestContext context(must(EVP_MD_CTX_new()));
-    must(EVP_DigestInit_ex2(context.get(), algorithm, nullptr) == 1);
+    must(EVP_DigestInit_ex2(context.get(), algorithm<Sum>(), nullptr) == 1);
     for (const ByteView part : parts) {
         must(EVP_DigestUpdate(context.get(), part.data(), part.size()) == 1);
     }
@@ -42,7 +45,7 @@ Sum digest(const EVP_MD* algorithm, Parts parts) {
     return sum;
 }
 
-// HMAC with its hash chosen and no key yet. Each use works on a copy.
+// HMAC with its hash chosen and no key yet.
 EVP_MAC_CTX* keyless(const char* hash) {
     EVP_MAC* const algorithm = must(EVP_MAC_fetch(nullptr, "HMAC", nullptr));
     EVP_MAC_CTX* const context = must(EVP_MAC_CTX_new(algorithm));
@@ -54,23 +57,9 @@ EVP_MAC_CTX* keyless(const char* hash) {
     return context;
 }
 
-const EVP_MAC_CTX* hmacSha1() {
-    static EVP_MAC_CTX* const context = keyless("SHA1");
-    return context;
-}
-
-const EVP_MAC_CTX* hmacSha256() {
-    static EVP_MAC_CTX* const context = keyless("SHA256");
-    return context;
-}
-
-const EVP_MAC_CTX* hmacSha512() {
-    static EVP_MAC_CTX* const context = keyless("SHA512");
-    return context;
-}
-
 template <class Sum>
-Sum hmac(const EVP_MAC_CTX* prepared, ByteView key, Parts parts) {
+Sum hmac(ByteView key, Parts parts) {
+    static const EVP_MAC_CTX* const prepared = keyless(nameOf<Sum>);
     const macContext context(must(EVP_MAC_CTX_dup(prepared)));
     // The library takes a null pointer as "no key given", so an empty key needs another one.
     const uint8_t none = 0;
@@ -86,15 +75,16 @@ Sum hmac(const EVP_MAC_CTX* prepared, ByteView key, Parts parts) {
 }
 
 template <class Sum>
-Bytes expand(const EVP_MAC_CTX* prepared, ByteView key, ByteView info, size_t length) {
+Bytes hkdf(ByteView secret, ByteView salt, ByteView info, size_t length) {
+    Sum key = hmac<Sum>(salt, {secret});
     Sum block;
-    const Wiper wiper(block);
+    const Wiper keyWiper(key), blockWiper(block);
     if (length > 255 * block.size()) throw std::length_error("crypto: too long for HKDF");
     Bytes output;
     output.reserve(length);
     for (uint8_t number = 1; output.size() < length; number++) {
         const ByteView before = number == 1 ? ByteView() : ByteView(block);
-        block = hmac<Sum>(prepared, key, {before, info, {&number, 1}});
+        block = hmac<Sum>(key, {before, info, {&number, 1}});
         Append(output, ByteView(block).first(std::min(block.size(), length - output.size())));
     }
     return output;
@@ -102,9 +92,12 @@ Bytes expand(const EVP_MAC_CTX* prepared, ByteView key, ByteView info, size_t le
 
 }  // namespace
 
-Sha1Sum Sha1(Parts parts) { return digest<Sha1Sum>(sha1(), parts); }
-Sha256Sum Sha256(Parts parts) { return digest<Sha256Sum>(sha256(), parts); }
-Sha512Sum Sha512(Parts parts) { return digest<Sha512Sum>(sha512(), parts); }
+const EVP_MD* sha256() { return algorithm<Sha256Sum>(); }
+
+Sha1Sum Sha1(Parts parts) { return digest<Sha1Sum>(parts); }
+Sha256Sum Sha256(Parts parts) { return digest<Sha256Sum>(parts); }
+Sha512Sum Sha512(Parts parts) { return digest<Sha512Sum>(parts); }
+Md5Sum Md5(ByteView octets) { return digest<Md5Sum>({octets}); }
 
 struct Sha256Stream::state {
     digestContext Context{must(EVP_MD_CTX_new())};
@@ -130,32 +123,16 @@ Sha256Sum Sha256Stream::Sum() const {
     return sum;
 }
 
-Sha1Sum HmacSha1(ByteView key, Parts parts) { return hmac<Sha1Sum>(hmacSha1(), key, parts); }
-
-Sha256Sum HmacSha256(ByteView key, Parts parts) {
-    return hmac<Sha256Sum>(hmacSha256(), key, parts);
-}
-
-Sha512Sum HmacSha512(ByteView key, Parts parts) {
-    return hmac<Sha512Sum>(hmacSha512(), key, parts);
-}
-
-Sha256Sum HkdfExtractSha256(ByteView secret, ByteView salt) { return HmacSha256(salt, {secret}); }
-
-Bytes HkdfExpandSha256(ByteView key, ByteView info, size_t length) {
-    return expand<Sha256Sum>(hmacSha256(), key, info, length);
-}
+Sha1Sum HmacSha1(ByteView key, Parts parts) { return hmac<Sha1Sum>(key, parts); }
+Sha256Sum HmacSha256(ByteView key, Parts parts) { return hmac<Sha256Sum>(key, parts); }
+Sha512Sum HmacSha512(ByteView key, Parts parts) { return hmac<Sha512Sum>(key, parts); }
 
 Bytes HkdfSha256(ByteView secret, ByteView salt, ByteView info, size_t length) {
-    Sha256Sum key = HkdfExtractSha256(secret, salt);
-    const Wiper wiper(key);
-    return HkdfExpandSha256(key, info, length);
+    return hkdf<Sha256Sum>(secret, salt, info, length);
 }
 
 Bytes HkdfSha512(ByteView secret, ByteView salt, ByteView info, size_t length) {
-    Sha512Sum key = HmacSha512(salt, {secret});
-    const Wiper wiper(key);
-    return expand<Sha512Sum>(hmacSha512(), key, info, length);
+    return hkdf<Sha512Sum>(secret, salt, info, length);
 }
 
 Bytes Pbkdf2Sha256(ByteView password, ByteView salt, uint32_t rounds, size_t length) {
@@ -164,6 +141,24 @@ Bytes Pbkdf2Sha256(ByteView password, ByteView salt, uint32_t rounds, size_t len
                            static_cast<int>(salt.size()), static_cast<int>(rounds), sha256(),
                            static_cast<int>(length), output.data()) == 1);
     return output;
+}
+
+uint32_t Crc32(ByteView octets) { return ~RawCrc32(0xFFFFFFFF, octets); }
+
+uint32_t RawCrc32(uint32_t start, ByteView octets) {
+    if (octets.empty()) return start;  // zlib takes a null pointer for another request
+    return ~static_cast<uint32_t>(
+        crc32_z(~start, octets.data(), octets.size()));  // crc32_z inverts its start and its result
+}
+
+uint32_t Crc32c(ByteView octets) {
+    constexpr uint32_t polynomial = 0x82F63B78;  // the lowest power in the highest bit
+    uint32_t sum = 0xFFFFFFFF;
+    for (const auto octet : octets) {
+        sum ^= octet;
+        for (int bit = 0; bit < 8; bit++) sum = sum >> 1 ^ ((sum & 1) != 0 ? polynomial : 0);
+    }
+    return ~sum;
 }
 
 }  // namespace tarnwel::crypto

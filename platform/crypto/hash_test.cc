@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/crypto/crc32.h"
-#include "platform/crypto/md5.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::crypto {
@@ -50,8 +48,6 @@ TEST(Hkdf, StandardExamples) {
     const Bytes secret(22, 0x0b);
     const Bytes salt = FromHex("000102030405060708090a0b0c");
     const Bytes info = FromHex("f0f1f2f3f4f5f6f7f8f9");
-    EXPECT_EQ(Hex(HkdfExtractSha256(secret, salt)),
-              "077709362c2e32df0ddc3f0dc47bba6390b6c73bb50f9c3122ec844ad7c2b3e5");
     EXPECT_EQ(
         Hex(HkdfSha256(secret, salt, info, 42)),
         "3cb25f25faacd57a90434f64d0362f2a2d2d0a90cf1a5a4c5db02d56ecc4c5bf34007208d5b887185865");

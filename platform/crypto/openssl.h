@@ -48,8 +48,6 @@ bigNumber toNumber(ByteView bigEndian);  // marked as secret
 // Big-endian octets that fill `into`; the number must fit.
 void fromNumber(const BIGNUM* number, std::span<uint8_t> into);
 
-const EVP_MD* sha1();
 const EVP_MD* sha256();
-const EVP_MD* sha512();
 
 }  // namespace tarnwel::crypto

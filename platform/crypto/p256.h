@@ -9,6 +9,8 @@
 #include "base/result.h"
 #include "platform/crypto/random.h"
 
+struct evp_pkey_st;
+
 namespace tarnwel::crypto {
 
 // Elliptic curves over P-256 (secp256r1).
@@ -40,7 +42,7 @@ private:
     struct state;
     explicit P256Key(std::shared_ptr<const state> state);
     std::shared_ptr<const state> key;
-    friend struct keyAccess;  // for the certificates of this package
+    friend evp_pkey_st* evpKeyOf(const P256Key& key);  // for the certificates of this package
 };
 
 // Whether the key with this public point made the raw signature over the message.

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <span>
+#include <string>
 
 #include "base/bytes.h"
 
@@ -19,5 +21,10 @@ public:
 
 // The system's cryptographic source; the program ends when it fails. Any thread may use it.
 Random& SystemRandom();
+
+using Uuid = std::array<uint8_t, 16>;
+
+Uuid RandomUuid(Random& random = SystemRandom());  // version 4 (RFC 9562)
+std::string UuidText(const Uuid& id);              // "919108f7-52d1-4320-9bac-f847db4148a8"
 
 }  // namespace tarnwel::crypto

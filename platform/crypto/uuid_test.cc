@@ -1,9 +1,8 @@
-#include "platform/crypto/uuid.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
+#include "platform/crypto/random.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::crypto {

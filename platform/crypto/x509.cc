@@ -1,11 +1,13 @@
 #include "platform/crypto/x509.h"
 
 #include <openssl/core_names.h>
+#include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
 #include <algorithm>
 
-#include "platform/crypto/curve.h"
+#include "platform/crypto/openssl.h"
+#include "platform/crypto/secret.h"
 
 namespace tarnwel::crypto {
 namespace {
@@ -149,10 +151,8 @@ Bytes pointOf(const EVP_PKEY* key) {
                                         &length) != 1) {
         return {};
     }
-    const auto point = toPoint({octets, length});
-    if (!point) return {};
-    const PointOctets whole = fromPoint(point->get());
-    return Copy(whole);
+    const auto point = Point::Parse({octets, length});
+    return point ? Copy(point->Octets()) : Bytes();
 }
 
 }  // namespace
@@ -203,18 +203,13 @@ Bytes MakeSigningRequest(const P256Key& key, const std::string& organization) {
     return toDer<X509_REQ>(made.get(), i2d_X509_REQ);
 }
 
-Result<PointOctets> ReadSigningRequest(ByteView der) {
-    const uint8_t* at = der.data();
-    const signingRequest parsed(d2i_X509_REQ(nullptr, &at, static_cast<long>(der.size())));
-    const bool whole = parsed != nullptr && at == der.data() + der.size();
-    EVP_PKEY* const key = whole ? X509_REQ_get0_pubkey(parsed.get()) : nullptr;
-    const bool authentic = key != nullptr && X509_REQ_verify(parsed.get(), key) == 1;
-    const Bytes point = authentic ? pointOf(key) : Bytes();
-    forgetFailures();
-    if (point.empty()) return ErrSigningRequest;
-    PointOctets result;
-    std::copy(point.begin(), point.end(), result.begin());
-    return result;
+std::string ToPem(std::string_view kind, ByteView der) {
+    const octetStream output(must(BIO_new(BIO_s_secmem())));
+    must(PEM_write_bio(output.get(), std::string(kind).c_str(), "", der.data(),
+                       static_cast<long>(der.size())) > 0);
+    char* text = nullptr;
+    const long length = BIO_get_mem_data(output.get(), &text);
+    return {text, static_cast<size_t>(length)};
 }
 
 }  // namespace tarnwel::crypto

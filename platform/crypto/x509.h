@@ -22,7 +22,6 @@ Bytes SelfSigned(const P256Key& key, const CertificateRequest& request,
                  Random& random = SystemRandom());
 
 inline constexpr ErrorKind ErrCertificate{"crypto: malformed certificate"};
-inline constexpr ErrorKind ErrSigningRequest{"crypto: malformed or wrongly signed request"};
 
 // The parts of a certificate that the program needs.
 struct Certificate {
@@ -44,7 +43,5 @@ std::string ToPem(std::string_view kind, ByteView der);
 
 // A PKCS#10 request signed by the key; `organization` may be empty.
 Bytes MakeSigningRequest(const P256Key& key, const std::string& organization);
-// Checks the request's own signature and gives its public point.
-Result<PointOctets> ReadSigningRequest(ByteView der);
 
 }  // namespace tarnwel::crypto

@@ -1,6 +1,7 @@
 #include "platform/crypto/x509.h"
 
 #include <gtest/gtest.h>
+#include <openssl/x509.h>
 
 #include "base/base64.h"
 #include "platform/crypto/openssl.h"
@@ -60,13 +61,23 @@ A4GBAEPzl4hBCL/1ZIA1TJiY67aMG2odNG9mtu0/xPKJIKS0dPUhqdTDls8e6ffB
     EXPECT_GT(parsed->NotAfter, start + 24h * 365 * 200);
 }
 
+bool isSignedByItsKey(ByteView request) {
+    const uint8_t* at = request.data();
+    const owned<X509_REQ, X509_REQ_free> read(
+        d2i_X509_REQ(nullptr, &at, static_cast<long>(request.size())));
+    const bool good =
+        read != nullptr && X509_REQ_verify(read.get(), X509_REQ_get0_pubkey(read.get())) == 1;
+    forgetFailures();
+    return good;
+}
+
 TEST(SigningRequest, ProvesItsKey) {
     const P256Key key = P256Key::Generate();
     Bytes request = MakeSigningRequest(key, "CSA");
-    EXPECT_EQ(*ReadSigningRequest(request), key.Public());
+    EXPECT_NE(Hex(request).find(Hex(key.Public())), std::string::npos);
+    EXPECT_TRUE(isSignedByItsKey(request));
     request[request.size() / 2] ^= 1;
-    EXPECT_FALSE(ReadSigningRequest(request));
-    EXPECT_FALSE(ReadSigningRequest({}));
+    EXPECT_FALSE(isSignedByItsKey(request));
 }
 
 TEST(Pem, BreaksItsLines) {

@@ -49,7 +49,10 @@ SrpClient::SrpClient(std::string_view user, std::string_view password, const Byt
     const Bytes k = hash({n, padded(Bytes{5})});
     const Bytes u = hash({padded(publicKey), padded(serverKey)});
     const Bytes verifier = crypto::ModPower(Bytes{5}, x, n);
-    const Bytes base = crypto::ModSubtract(serverKey, crypto::ModMultiply(k, verifier, n), n);
+    Bytes minusOne = n;
+    minusOne.back()--;
+    const Bytes masked = crypto::ModMultiply(crypto::ModMultiply(k, verifier, n), minusOne, n);
+    const Bytes base = crypto::ModAdd(serverKey, masked, n);
     Secret = crypto::ModMultiply(crypto::ModPower(base, privateKey, n),
                                  crypto::ModPower(crypto::ModPower(base, u, n), x, n), n);
     SessionKey = hash({Secret});

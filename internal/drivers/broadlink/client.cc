@@ -5,7 +5,7 @@
 #include "base/wait.h"
 #include "internal/driver/kit/identity.h"
 #include "internal/driver/kit/setting.h"
-#include "platform/crypto/aes_modes.h"
+#include "platform/crypto/cipher.h"
 #include "platform/net/udp.h"
 
 namespace tarnwel::broadlink {

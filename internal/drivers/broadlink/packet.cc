@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "platform/crypto/aes_modes.h"
+#include "platform/crypto/cipher.h"
 
 namespace tarnwel::broadlink {
 namespace {

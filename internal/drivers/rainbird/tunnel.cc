@@ -7,7 +7,7 @@
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/trust.h"
 #include "internal/driver/kit/wish.h"
-#include "platform/crypto/aes_modes.h"
+#include "platform/crypto/cipher.h"
 #include "platform/crypto/hash.h"
 #include "platform/crypto/random.h"
 #include "platform/json/record.h"

@@ -9,7 +9,6 @@
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/identity.h"
 #include "platform/crypto/hash.h"
-#include "platform/crypto/md5.h"
 #include "platform/crypto/random.h"
 #include "platform/http/message.h"
 #include "platform/http/parameter.h"

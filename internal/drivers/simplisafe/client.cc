@@ -5,7 +5,7 @@
 #include "base/base64.h"
 #include "base/text.h"
 #include "platform/crypto/hash.h"
-#include "platform/crypto/uuid.h"
+#include "platform/crypto/random.h"
 #include "platform/http/form.h"
 
 namespace tarnwel::simplisafe {

@@ -9,7 +9,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "base/utf8.h"
-#include "platform/crypto/aes_modes.h"
+#include "platform/crypto/cipher.h"
 #include "platform/crypto/hash.h"
 #include "platform/crypto/p256.h"
 #include "platform/json/record.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/crypto/aes_modes.h"
+#include "platform/crypto/cipher.h"
 #include "tests/kit/bluez.h"
 #include "tests/kit/octets.h"
 #include "tests/kit/random.h"

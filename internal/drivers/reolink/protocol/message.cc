@@ -4,8 +4,8 @@
 
 #include "base/text.h"
 #include "internal/drivers/reolink/protocol/document.h"
-#include "platform/crypto/aes_modes.h"
-#include "platform/crypto/md5.h"
+#include "platform/crypto/cipher.h"
+#include "platform/crypto/hash.h"
 
 namespace tarnwel::reolink::protocol {
 namespace {

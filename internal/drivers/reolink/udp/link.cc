@@ -5,7 +5,7 @@
 
 #include "base/cursor.h"
 #include "base/text.h"
-#include "platform/crypto/crc32.h"
+#include "platform/crypto/hash.h"
 #include "platform/crypto/random.h"
 #include "platform/xml/xml.h"
 

@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "platform/crypto/uuid.h"
+#include "platform/crypto/random.h"
 #include "platform/websocket/client.h"
 
 namespace tarnwel::ring {
