@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "base/text.h"
-#include "platform/http/bearer.h"
+#include "platform/http/headers.h"
 #include "platform/http/json_answer.h"
 
 namespace tarnwel::discover {

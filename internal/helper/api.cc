@@ -1,7 +1,7 @@
 #include "base/text.h"
 #include "internal/helper/helper.h"
 #include "internal/helper/kinds.h"
-#include "platform/http/bearer.h"
+#include "platform/http/headers.h"
 #include "platform/http/json_answer.h"
 
 // A JSON API for the settings.

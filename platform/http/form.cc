@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
+#include "base/join.h"
 #include "base/text.h"
-#include "platform/http/parameter.h"
+#include "platform/http/headers.h"
 
 namespace tarnwel::http {
 namespace {
@@ -67,11 +68,9 @@ Result<Form> Form::Parse(std::string_view text) {
 }
 
 std::string Form::Encode() const {
-    std::string text;
-    for (const auto& field : fields) {
-        text += (text.empty() ? "" : "&") + encode(field.Name) + "=" + encode(field.Value);
-    }
-    return text;
+    return JoinTexts(fields, "&", [](const Field& field) {
+        return encode(field.Name) + "=" + encode(field.Value);
+    });
 }
 
 std::string Form::Get(std::string_view name) const {

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
-#include "platform/http/browser.h"
 #include "platform/http/form.h"
+#include "platform/http/headers.h"
 
 namespace http = tarnwel::http;
 

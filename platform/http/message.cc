@@ -1,72 +1,25 @@
 #include "platform/http/message.h"
 
 #include <algorithm>
+#include <boost/beast/http/status.hpp>
 #include <utility>
 
 #include "base/text.h"
 #include "base/utf8.h"
+#include "platform/http/form.h"
 
 namespace tarnwel::http {
 namespace {
 
-struct phrase {
-    int Status;
-    std::string_view Text;
-};
-
-constexpr phrase phrases[] = {
-    {100, "Continue"},
-    {101, "Switching Protocols"},
-    {200, "OK"},
-    {201, "Created"},
-    {202, "Accepted"},
-    {203, "Non-Authoritative Information"},
-    {204, "No Content"},
-    {205, "Reset Content"},
-    {206, "Partial Content"},
-    {207, "Multi-Status"},
-    {300, "Multiple Choices"},
-    {301, "Moved Permanently"},
-    {302, "Found"},
-    {303, "See Other"},
-    {304, "Not Modified"},
-    {307, "Temporary Redirect"},
-    {308, "Permanent Redirect"},
-    {400, "Bad Request"},
-    {401, "Unauthorized"},
-    {402, "Payment Required"},
-    {403, "Forbidden"},
-    {404, "Not Found"},
-    {405, "Method Not Allowed"},
-    {406, "Not Acceptable"},
-    {407, "Proxy Authentication Required"},
-    {408, "Request Timeout"},
-    {409, "Conflict"},
-    {410, "Gone"},
-    {411, "Length Required"},
-    {412, "Precondition Failed"},
-    {413, "Request Entity Too Large"},
-    {414, "Request URI Too Long"},
-    {415, "Unsupported Media Type"},
-    {416, "Requested Range Not Satisfiable"},
-    {417, "Expectation Failed"},
-    {421, "Misdirected Request"},
-    {422, "Unprocessable Entity"},
-    {423, "Locked"},
-    {425, "Too Early"},
-    {426, "Upgrade Required"},
-    {428, "Precondition Required"},
-    {429, "Too Many Requests"},
-    {431, "Request Header Fields Too Large"},
-    {451, "Unavailable For Legal Reasons"},
-    {500, "Internal Server Error"},
-    {501, "Not Implemented"},
-    {502, "Bad Gateway"},
-    {503, "Service Unavailable"},
-    {504, "Gateway Timeout"},
-    {505, "HTTP Version Not Supported"},
-    {511, "Network Authentication Required"},
-};
+// "Not Found"; "" when it has none.
+std::string_view reasonPhrase(int status) {
+    using namespace boost::beast::http;
+    if (status == 413) return "Request Entity Too Large";  // newer RFCs have other names for it
+    const auto known = int_to_status(static_cast<unsigned>(status));
+    if (known == status::unknown) return "";
+    const auto phrase = obsolete_reason(known);
+    return {phrase.data(), phrase.size()};
+}
 
 }  // namespace
 
@@ -136,16 +89,12 @@ std::string Request::PathValue(std::string_view name) const {
 }
 
 std::string Request::QueryValue(std::string_view name) const {
-    for (const auto pair : Split(Query(), '&')) {
-        const auto at = pair.find('=');
-        if (Unescape(pair.substr(0, at), true) != name) continue;
-        return at == std::string_view::npos ? "" : Unescape(pair.substr(at + 1), true);
-    }
-    return "";
+    const auto query = Form::Parse(Query());
+    return query ? query->Get(name) : "";
 }
 
 std::string Response::StatusText() const {
-    if (Reason.empty()) return Format("{} {}", Status, ReasonPhrase(Status));
+    if (Reason.empty()) return Format("{} {}", Status, reasonPhrase(Status));
     return Format("{} {}", Status, OneLine(Reason));
 }
 
@@ -159,13 +108,6 @@ Response NotFound() { return PlainText(404, "404 page not found"); }
 
 Response SeeOther(std::string location) {
     return {.Status = 303, .Headers = {{"Location", std::move(location)}}};
-}
-
-std::string_view ReasonPhrase(int status) {
-    for (const auto& known : phrases) {
-        if (known.Status == status) return known.Text;
-    }
-    return "";
 }
 
 std::string Unescape(std::string_view text, bool isQuery) {

@@ -84,8 +84,6 @@ Response PlainText(int status, std::string_view line);  // the line and a line f
 Response NotFound();                                    // a Router's answer to an unknown path
 Response SeeOther(std::string location);                // 303
 
-std::string_view ReasonPhrase(int status);  // "Not Found"; "" when it has none
-
 // %41 becomes A; a plus becomes a blank only if `isQuery`. Invalid escapes stay as they are.
 std::string Unescape(std::string_view text, bool isQuery = false);
 std::string EscapePath(std::string_view segment);  // also "/"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/join.h"
 #include "base/text.h"
 
 namespace tarnwel::http {
@@ -90,7 +91,7 @@ Router::match Router::find(const Request& request) const {
             found.Values = std::move(values);
             return found;
         }
-        found.OtherMethods.push_back(route.Method);
+        found.OtherMethods.insert(route.Method);
     }
     return found;
 }
@@ -102,13 +103,8 @@ Response Router::Handle(const Context& context, Request request) const {
         return found.Route->Handle(context, std::move(request));
     }
     if (found.OtherMethods.empty()) return NotFound();
-    auto& methods = found.OtherMethods;
-    std::sort(methods.begin(), methods.end());
-    methods.erase(std::unique(methods.begin(), methods.end()), methods.end());
     auto response = plain(405);
-    std::string allowed;
-    for (const auto& method : methods) allowed += (allowed.empty() ? "" : ", ") + method;
-    response.Headers.Add("Allow", allowed);
+    response.Headers.Add("Allow", JoinTexts(found.OtherMethods, ", "));
     return response;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,7 +50,7 @@ private:
     struct match {
         const route* Route = nullptr;
         std::vector<Header> Values;
-        std::vector<std::string> OtherMethods;  // methods that this path accepts
+        std::set<std::string> OtherMethods;  // methods that this path accepts
     };
 
     match find(const Request& request) const;

@@ -96,7 +96,7 @@ struct Server::door {
 Server::Server(const Context& context, Handler handler, ServerOptions options)
     : handler(std::move(handler)),
       options(std::move(options)),
-      logShortage(LogHourly(context.Time(), [this](const std::string& line) { log(line); })),
+      logShortage(LogHourly(context.Time(), this->options.Logf)),
       answering(context),
       reading(static_cast<const Context&>(answering)) {}
 
@@ -118,7 +118,7 @@ void Server::accept(net::TcpListener& listener) {
             Serve(*std::move(stream));
             continue;
         }
-        if (!reading.Ended()) log(Format("http: no more connections: {}", stream.error()));
+        if (!reading.Ended()) options.Logf("http: no more connections: {}", stream.error());
         return;
     }
 }
@@ -140,7 +140,7 @@ void Server::Serve(std::unique_ptr<Stream> stream) {
     try {
         served.Runner = Thread("http", [this, &served] { run(served); });
     } catch (const std::system_error& error) {
-        logShortage(Format("http: couldn't start a thread for a connection: {}", error.what()));
+        logShortage("http: couldn't start a thread for a connection: {}", error.what());
         return;
     }
     connections.emplace(&served, std::move(arrived));
@@ -194,7 +194,7 @@ bool Server::answerNext(connection& served, bool first) {
                       !SameIgnoringCase(response.Headers.Get("Connection"), "close");
     if (!more) response.Headers.Set("Connection", "close");
     const bool sent = send(served, response, method);
-    if (response.AfterSent) runCaught(response.AfterSent);
+    if (response.AfterSent) RunCaught(options.Logf, "http", response.AfterSent);
     if (sent && !reader.Done()) discardRest(served);
     return sent && more;
 }
@@ -232,9 +232,8 @@ Response Server::answer(connection& served, RequestReader& reader, Request reque
         };
     }
     Response response;
-    if (!runCaught([&] { response = handler(handling, std::move(request)); })) {
-        return {.Status = 500};
-    }
+    const auto handle = [&] { response = handler(handling, std::move(request)); };
+    if (!RunCaught(options.Logf, "http", handle)) return {.Status = 500};
     return response;
 }
 
@@ -259,14 +258,6 @@ void Server::discardRest(connection& served) {
     waiting silence(*this, served, whole, milliseconds(500));
     Bytes rest(8 << 10);
     while (served.Stream->Read(silence, rest)) silence.SetLimit(milliseconds(500));
-}
-
-bool Server::runCaught(const std::function<void()>& work) const {
-    return RunCaught([this](const std::string& line) { log(line); }, "http", work);
-}
-
-void Server::log(const std::string& line) const {
-    if (options.Logf) options.Logf(line);
 }
 
 void Server::Close() {

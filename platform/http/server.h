@@ -24,7 +24,7 @@ struct ServerOptions {
     Duration StallTime = std::chrono::seconds(30);  // but they must keep arriving
     Duration WriteTime = std::chrono::minutes(10);  // for an answer
     size_t MaxConnections = 256;  // beyond it, the one that keeps us waiting longest is closed
-    tarnwel::Logf Logf;           // may be empty
+    tarnwel::Logf Logf = [](const std::string&) {};
 };
 
 // Answers HTTP/1.1 requests, with a thread for each connection.
@@ -64,9 +64,7 @@ private:
     bool send(connection& served, const Response& response, std::string_view method);
     void refuse(connection& served, const Error& error);
     void discardRest(connection& served);
-    bool runCaught(const std::function<void()>& work) const;
     void retire(connection& served);
-    void log(const std::string& line) const;
 
     const Handler handler;
     const ServerOptions options;

@@ -21,16 +21,11 @@ std::string headText(std::string firstLine, const HeaderList& headers) {
     return text + "\r\n";
 }
 
-std::string headText(const Response& response, std::string_view protocol) {
-    return headText(Format("{} {}", protocol, response.StatusText()), response.Headers);
-}
-
-bool neverHasBody(int status) { return status / 100 == 1 || status == 204 || status == 304; }
-
 }  // namespace
 
 std::string MessageText(const Response& response, std::string_view protocol) {
-    return headText(response, protocol) + response.Body;
+    return headText(Format("{} {}", protocol, response.StatusText()), response.Headers) +
+           response.Body;
 }
 
 std::string MessageText(const Request& request) {
@@ -40,17 +35,14 @@ std::string MessageText(const Request& request) {
 
 Result<void> WriteResponse(const Context& context, Stream& stream, const Response& response,
                            std::string_view method) {
-    Response head;
-    head.Status = response.Status;
-    head.Reason = response.Reason;
-    head.Headers = response.Headers;
-    if (!neverHasBody(response.Status) && !head.Headers.Has("Content-Length")) {
-        head.Headers.Add("Content-Length", std::to_string(response.Body.size()));
+    const bool neverHasBody =
+        response.Status / 100 == 1 || response.Status == 204 || response.Status == 304;
+    auto headers = response.Headers;
+    if (!neverHasBody && !headers.Has("Content-Length")) {
+        headers.Add("Content-Length", std::to_string(response.Body.size()));
     }
-    auto text = headText(head, "HTTP/1.1");
-    if (neverHasBody(response.Status) || method == "HEAD") {
-        return stream.Write(context, AsBytes(text));
-    }
+    auto text = headText("HTTP/1.1 " + response.StatusText(), headers);
+    if (neverHasBody || method == "HEAD") return stream.Write(context, AsBytes(text));
     constexpr size_t together = 64 << 10;  // a large body is not copied to go out with its head
     if (response.Body.size() > together) {
         TRY(stream.Write(context, AsBytes(text)));

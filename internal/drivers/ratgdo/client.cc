@@ -10,8 +10,8 @@
 #include "internal/driver/kit/identity.h"
 #include "platform/crypto/hash.h"
 #include "platform/crypto/random.h"
+#include "platform/http/headers.h"
 #include "platform/http/message.h"
-#include "platform/http/parameter.h"
 #include "platform/json/record.h"
 #include "platform/net/neighbors.h"
 

@@ -10,8 +10,7 @@
 #include "platform/archive/gzip.h"
 #include "platform/crypto/random.h"
 #include "platform/files/files.h"
-#include "platform/http/bearer.h"
-#include "platform/http/browser.h"
+#include "platform/http/headers.h"
 
 namespace tarnwel::ui::pages {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "internal/ui/pages/pages.h"
 #include "internal/ui/server/routes.h"
-#include "platform/http/browser.h"
+#include "platform/http/headers.h"
 #include "platform/http/url.h"
 
 namespace tarnwel::ui::server {

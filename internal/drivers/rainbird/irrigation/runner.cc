@@ -7,7 +7,7 @@
 #include "base/text.h"
 #include "base/wait.h"
 #include "internal/meteo/site.h"
-#include "platform/http/date.h"
+#include "platform/http/headers.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::irrigation {

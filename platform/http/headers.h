@@ -1,13 +1,29 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <string>
 #include <string_view>
 
+#include "base/clock.h"
 #include "platform/http/message.h"
 
-// Cookies and cross-origin checks, for servers whose clients are browsers.
+// What single headers say.
 namespace tarnwel::http {
+
+// Finds a parameter in a header's list such as: name="a;b"; size=3. Gives "" if it isn't there.
+// Browsers write a quote within quotes as %22.
+std::string_view Parameter(std::string_view list, std::string_view wanted, char separator = ';');
+
+// The header "Date": when a message was sent, by its sender's clock. Nothing if it is missing or
+// malformed.
+std::optional<WallTime> DateOf(const HeaderList& headers);
+
+std::string BearerToken(const Request& request);  // the token of "Authorization: Bearer …", or ""
+
+// Whether the request's token is `token`, compared in constant time. An empty `token` matches
+// nobody.
+bool HasBearer(const Request& request, std::string_view token);
 
 // A cookie for the whole site. Scripts can't read it, and requests from other sites don't carry it.
 struct Cookie {
