@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "bench/measure.h"
 #include "internal/drivers/unifiprotect/client.h"
-#include "platform/process/heap.h"
+#include "platform/process/self.h"
 
 using namespace tarnwel;
 

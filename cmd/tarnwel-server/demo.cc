@@ -7,7 +7,6 @@
 #include "internal/ui/demo/demo.h"
 #include "internal/update/site.h"
 #include "platform/files/files.h"
-#include "platform/files/place.h"
 #include "platform/zone/zone.h"
 
 namespace tarnwel {

@@ -12,7 +12,6 @@
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/version.h"
 #include "platform/http/client.h"
-#include "platform/process/heap.h"
 #include "platform/process/self.h"
 
 namespace tarnwel {

@@ -3,7 +3,6 @@
 #include "base/thread.h"
 #include "cmd/tarnwel-server/core.h"
 #include "cmd/tarnwel-server/run.h"
-#include "platform/process/heap.h"
 #include "platform/process/self.h"
 #include "platform/process/terminal.h"
 

@@ -16,7 +16,6 @@
 #include "internal/snapshot/restore.h"
 #include "internal/ui/logs.h"
 #include "platform/files/files.h"
-#include "platform/process/as_owner.h"
 #include "platform/process/self.h"
 
 namespace tarnwel {

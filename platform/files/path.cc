@@ -1,4 +1,8 @@
-#include "base/text.h"
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <filesystem>
+
 #include "platform/files/files.h"
 
 namespace tarnwel::files {
@@ -32,20 +36,35 @@ std::string_view NameOf(std::string_view path) {
 }
 
 std::string Clean(std::string_view path) {
-    const bool rooted = path.starts_with('/');
-    std::vector<std::string_view> parts;
-    for (const auto part : Split(path, '/')) {
-        if (part.empty() || part == ".") continue;
-        const bool leavesOne = part == ".." && !parts.empty() && parts.back() != "..";
-        if (leavesOne) {
-            parts.pop_back();
-        } else if (part != ".." || !rooted) {
-            parts.push_back(part);
-        }
-    }
-    std::string clean = rooted ? "/" : "";
-    for (const auto part : parts) clean = Join(clean, part);
-    return clean.empty() ? "." : clean;
+    const auto clean = std::filesystem::path(path).lexically_normal().string();
+    return clean.empty() ? "." : std::string(withoutEnd(clean));
 }
+
+Result<std::string> RealPath(const std::string& path) {
+    char real[PATH_MAX];
+    if (realpath(path.c_str(), real) != nullptr) return std::string(real);
+    const int failure = errno;
+    const std::string parent(ParentOf(path));
+    if (failure != ENOENT || parent == path) return system::Failed("resolve " + path, failure);
+    TRY(const auto above, RealPath(parent));
+    return Clean(Join(above, NameOf(path)));
+}
+
+bool IsWithin(std::string_view path, std::string_view folder) {
+    return path == folder || path.starts_with(Join(folder, ""));
+}
+
+Result<std::unique_ptr<ScratchFolder>> ScratchFolder::Make(std::string_view namePrefix) {
+    const char* chosen = std::getenv("TMPDIR");
+    auto path = Join(chosen == nullptr || *chosen == '\0' ? "/tmp" : chosen, namePrefix) + "XXXXXX";
+    if (mkdtemp(path.data()) == nullptr) {
+        const int failure = errno;
+        return system::Failed("mkdir " + path, failure);
+    }
+    return std::unique_ptr<ScratchFolder>(new ScratchFolder(std::move(path)));
+}
+
+// The system cleans up what can't be removed here.
+ScratchFolder::~ScratchFolder() { (void)RemoveTree(Path); }
 
 }  // namespace tarnwel::files

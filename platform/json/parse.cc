@@ -2,7 +2,7 @@
 #include <nlohmann/json.hpp>
 
 #include "base/text.h"
-#include "platform/json/sparse.h"
+#include "platform/json/value.h"
 
 namespace tarnwel::json {
 

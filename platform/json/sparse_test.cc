@@ -1,6 +1,6 @@
-#include "platform/json/sparse.h"
-
 #include <gtest/gtest.h>
+
+#include "platform/json/value.h"
 
 namespace tarnwel::json {
 namespace {

@@ -10,10 +10,11 @@ namespace tarnwel::json {
 
 namespace {
 
-const Value null;
-const std::string noText;
-const std::vector<Value> noItems;
-const std::vector<Member> noMembers;
+template <class T>
+const T& orEmpty(const T* held) {
+    static const T empty{};
+    return held != nullptr ? *held : empty;
+}
 
 // -?(0|[1-9][0-9]*)(.[0-9]+)?([eE][+-]?[0-9]+)?
 bool isNumber(std::string_view text) {
@@ -89,33 +90,18 @@ Value Value::Object(std::vector<Member> members) {
     return object;
 }
 
-bool Value::Truth() const {
-    const auto* truth = std::get_if<bool>(&held);
-    return truth != nullptr && *truth;
-}
-
-const std::string& Value::Text() const {
-    const auto* text = std::get_if<std::string>(&held);
-    return text != nullptr ? *text : noText;
-}
-
-const std::string& Value::Digits() const {
-    const auto* number = std::get_if<Value::number>(&held);
-    return number != nullptr ? number->Digits : noText;
-}
-
+bool Value::Truth() const { return orEmpty(std::get_if<bool>(&held)); }
+const std::string& Value::Text() const { return orEmpty(std::get_if<std::string>(&held)); }
+const std::string& Value::Digits() const { return orEmpty(std::get_if<number>(&held)).Digits; }
 std::optional<int64_t> Value::Whole() const { return ParseNumber(Digits()); }
 std::optional<uint64_t> Value::Unsigned() const { return ParseNumber<uint64_t>(Digits()); }
 std::optional<double> Value::Real() const { return ParseReal(Digits()); }
 
 const std::vector<Value>& Value::Items() const {
-    const auto* items = std::get_if<std::vector<Value>>(&held);
-    return items != nullptr ? *items : noItems;
+    return orEmpty(std::get_if<std::vector<Value>>(&held));
 }
-
 const std::vector<Member>& Value::Members() const {
-    const auto* members = std::get_if<std::vector<Member>>(&held);
-    return members != nullptr ? *members : noMembers;
+    return orEmpty(std::get_if<std::vector<Member>>(&held));
 }
 
 const Value* Value::Find(std::string_view name) const {
@@ -125,13 +111,10 @@ const Value* Value::Find(std::string_view name) const {
     return last == members.rend() ? nullptr : &last->Value;
 }
 
-const Value& Value::operator[](std::string_view name) const {
-    const auto* value = Find(name);
-    return value != nullptr ? *value : null;
-}
+const Value& Value::operator[](std::string_view name) const { return orEmpty(Find(name)); }
 
 const Value& Value::operator[](size_t item) const {
-    return item < Items().size() ? Items()[item] : null;
+    return orEmpty(item < Items().size() ? &Items()[item] : nullptr);
 }
 
 Value& Value::Set(std::string_view name, Value value) {

@@ -120,6 +120,16 @@ inline constexpr Rules Strict{.RefuseUnknown = true};
 // secrets.
 Result<Value> Parse(std::string_view text, const Rules& rules = Lenient);
 
+// Parses large documents of which little is needed. The whole text is checked, but only members
+// that `shape` has too are kept. The first item of a list in `shape` is the shape of all items.
+// With
+//
+//     {"cameras": [{"id": null}]}
+//
+// each camera keeps its id, and the rest is never built. The shape's values don't matter, so an
+// example of a record (json::Write) will do.
+Result<Value> ParseSparse(std::string_view text, const Value& shape, const Rules& rules = Lenient);
+
 enum class Layout : uint8_t { Compact, Indented };  // Indented: by two spaces, no final line end
 // Escaped: <, > and & become \u003c, \u003e and \u0026, so that the text can be part of a page.
 enum class Markup : uint8_t { Escaped, Plain };

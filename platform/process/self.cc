@@ -1,18 +1,24 @@
 #include "platform/process/self.h"
 
 #include <fcntl.h>
+#include <grp.h>
+#include <malloc.h>
 #include <sched.h>
+#include <sys/eventfd.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 
 #include "base/text.h"
+#include "base/thread.h"
+#include "base/wait.h"
 #include "platform/files/files.h"
-#include "platform/process/pipe.h"
-#include "platform/system/error.h"
 
 namespace tarnwel::process {
 
@@ -39,6 +45,56 @@ Error Become(const std::string& path, const std::vector<std::string>& arguments)
     return system::Failed("start " + path, errno);
 }
 
+namespace {
+
+constexpr int stops[] = {SIGINT, SIGTERM};
+
+// Never closed: a signal may still write to it after the last listener has left.
+int bell() {
+    static const int opened = eventfd(0, EFD_CLOEXEC);
+    return opened;
+}
+std::atomic<int> rung;
+
+void ring(int) {
+    const int before = errno;
+    const uint64_t once = 1;
+    [[maybe_unused]] const auto written = write(rung, &once, sizeof once);
+    errno = before;
+}
+
+}  // namespace
+
+struct StopSignals::catcher {
+    std::atomic<bool> stopping = false;
+    Thread thread;
+};
+
+StopSignals::StopSignals(std::function<void()> caught) : own(std::make_unique<catcher>()) {
+    rung = bell();
+    own->thread = Thread("signals", [&stopping = own->stopping, caught = std::move(caught)] {
+        while (true) {
+            uint64_t count = 0;
+            const bool heard = read(bell(), &count, sizeof count) == sizeof count;
+            if (stopping || (!heard && errno != EINTR)) return;
+            if (heard) caught();
+        }
+    });
+    struct sigaction action {};
+    action.sa_handler = ring;
+    action.sa_flags = SA_RESTART | SA_ONSTACK;
+    for (const int signal : stops) sigaction(signal, &action, nullptr);
+}
+
+StopSignals::~StopSignals() {
+    for (const int signal : stops) std::signal(signal, SIG_DFL);
+    own->stopping = true;
+    ring(0);
+    own->thread.Join();
+}
+
+void IgnoreBrokenPipes() { std::signal(SIGPIPE, SIG_IGN); }
+
 void FillStandardStreams() {
     for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; stream++) {
         if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);  // gets the lowest free number
@@ -51,6 +107,18 @@ void AllowManyFiles() {
     if (getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur >= enough) return;
     files.rlim_cur = std::min(files.rlim_max, enough);
     setrlimit(RLIMIT_NOFILE, &files);
+}
+
+void ConfigureHeap() {
+    constexpr int maxHeaps = 2;
+    constexpr int largeBlock = 128 << 10;
+    mallopt(M_ARENA_MAX, maxHeaps);
+    mallopt(M_MMAP_THRESHOLD, largeBlock);  // left alone, it grows to the largest block freed
+}
+
+// Runs by the clock, since nothing reports that memory has become free.
+void KeepHeapTrimmed(const Context& context) {
+    while (Sleep(context, std::chrono::seconds(30))) malloc_trim(0);
 }
 
 uint32_t EffectiveUser() { return geteuid(); }
@@ -80,6 +148,32 @@ Result<Usage> OwnUsage() {
     cpu_set_t allowed;
     if (sched_getaffinity(0, sizeof allowed, &allowed) == 0) own.Processors = CPU_COUNT(&allowed);
     return own;
+}
+
+Result<std::unique_ptr<AsOwner>> AsOwner::Of(const std::string& folder) {
+    struct stat about {};
+    if (stat(folder.c_str(), &about) != 0) return system::Failed("stat " + folder, errno);
+    if (geteuid() != 0 || about.st_uid == 0) return std::unique_ptr<AsOwner>();
+
+    std::unique_ptr<AsOwner> acting(new AsOwner);
+    // The user comes last, since that user may not change groups.
+    if (setgroups(0, nullptr) != 0 || setegid(about.st_gid) != 0 || seteuid(about.st_uid) != 0) {
+        const int failure = errno;
+        return system::Failed("act as the owner of " + folder, failure);
+    }
+    return acting;
+}
+
+AsOwner::AsOwner()
+    : group(getegid()), otherGroups(static_cast<size_t>(std::max(getgroups(0, nullptr), 0))) {
+    const int count = getgroups(static_cast<int>(otherGroups.size()), otherGroups.data());
+    otherGroups.resize(static_cast<size_t>(std::max(count, 0)));
+}
+
+AsOwner::~AsOwner() {
+    // If this fails, we have fewer rights, never more.
+    [[maybe_unused]] const bool restored = seteuid(0) == 0 && setegid(group) == 0 &&
+                                           setgroups(otherGroups.size(), otherGroups.data()) == 0;
 }
 
 }  // namespace tarnwel::process

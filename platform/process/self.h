@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "base/clock.h"
+#include "base/context.h"
 #include "base/result.h"
 
 namespace tarnwel::process {
@@ -51,6 +51,14 @@ void AllowManyFiles();
 // and to a copy of this descriptor; -1 for none.
 Result<void> ReportCrashes(int descriptor = -1);
 
+// The C library keeps freed memory for later, in up to eight heaps for each core. So a single flood
+// of connections would cost a small board tens of megabytes for good. This makes all threads share
+// two heaps, and returns large blocks to the system when they are freed. Main must call it once,
+// before the first thread.
+void ConfigureHeap();
+// Gives the heaps' free pages back to the system twice a minute, until the context ends.
+void KeepHeapTrimmed(const Context& context);
+
 uint32_t EffectiveUser();         // 0 is the superuser
 bool IsTerminal(int descriptor);  // rather than a file or a pipe
 
@@ -60,5 +68,24 @@ struct Usage {
     int Processors = 1;    // that this program may use
 };
 Result<Usage> OwnUsage();
+
+// While it lives, a process of the superuser has only the rights of a folder's owner, in all its
+// threads. So links that the owner has put into the folder lead only to what he can reach himself.
+class AsOwner {
+public:
+    // Returns null when there are no rights to give up: we aren't the superuser, or the superuser
+    // owns the folder.
+    static Result<std::unique_ptr<AsOwner>> Of(const std::string& folder);
+    ~AsOwner();
+    AsOwner(const AsOwner&) = delete;
+    AsOwner& operator=(const AsOwner&) = delete;
+
+private:
+    AsOwner();
+
+    // The groups from before.
+    const uint32_t group;
+    std::vector<uint32_t> otherGroups;
+};
 
 }  // namespace tarnwel::process

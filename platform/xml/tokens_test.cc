@@ -1,8 +1,7 @@
-#include "platform/xml/tokens.h"
-
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "platform/xml/xml.h"
 
 namespace tarnwel::xml {
 namespace {

@@ -1,7 +1,6 @@
 #include <cstdlib>
 
 #include "base/text.h"
-#include "platform/xml/tokens.h"
 #include "platform/xml/xml.h"
 
 namespace tarnwel {

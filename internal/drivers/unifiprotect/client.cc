@@ -5,7 +5,7 @@
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/trust.h"
 #include "platform/json/record.h"
-#include "platform/json/sparse.h"
+#include "platform/json/value.h"
 #include "platform/net/host_port.h"
 
 namespace tarnwel::unifiprotect {

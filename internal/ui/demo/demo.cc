@@ -7,7 +7,6 @@
 #include "internal/ui/server/server.h"
 #include "platform/crypto/random.h"
 #include "platform/files/files.h"
-#include "platform/files/place.h"
 
 namespace tarnwel::ui::demo {
 namespace {

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
-#include "platform/xml/tokens.h"
+#include "platform/xml/xml.h"
 
 namespace tarnwel::reolink::protocol {
 namespace {
