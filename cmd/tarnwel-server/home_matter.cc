@@ -12,7 +12,7 @@
 #include "matter/cluster/basic_information.h"
 #include "matter/cluster/diagnostics.h"
 #include "platform/mdns/browser.h"
-#include "platform/mdns/host.h"
+#include "platform/mdns/service.h"
 
 namespace tarnwel {
 namespace {

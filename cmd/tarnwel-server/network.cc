@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "platform/mdns/host.h"
+#include "platform/mdns/service.h"
 #include "platform/net/host_port.h"
 
 namespace tarnwel {

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "platform/net/host_port.h"
-#include "platform/net/lookup.h"
 #include "platform/net/tcp.h"
 #include "platform/tls/connection.h"
 

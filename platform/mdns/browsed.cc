@@ -39,6 +39,11 @@ std::vector<std::string> readTexts(ByteView data) {
     return texts;
 }
 
+int rank(const net::Address& address) {
+    if (address.Is4()) return 1;
+    return address.IsLinkLocal() ? 2 : 0;
+}
+
 // The entry of a key. Adds it if there is room.
 template <class Map>
 auto* entryFor(Map& map, const typename Map::key_type& key, size_t max) {
@@ -186,6 +191,41 @@ std::vector<std::vector<Question>> queries(const std::vector<Question>& question
     add(true, maxTypesAsked);
     add(false, maxDetailsAsked);
     return batches;
+}
+
+void resolved::Add(ByteView message, const Name& service) {
+    auto response = Response::Parse(message);
+    if (!response) return;
+    auto& records = response->Answers;
+    std::ranges::move(response->Additional, std::back_inserter(records));
+    for (const auto& record : records) {
+        if (record.Type != TypeSRV || !record.Name.Equal(service)) continue;
+        auto target = record.Target();
+        if (!target) continue;
+        Port = record.ServerPort();
+        if (target->Equal(Host)) continue;
+        Host = std::move(*target);
+        Addrs.clear();
+    }
+    if (Host.Labels.empty()) return;
+    for (const auto& record : records) {
+        const auto address = record.HostAddress();
+        if (address.IsNone() || !record.Name.Equal(Host)) continue;
+        if (std::ranges::count(Addrs, address) == 0) Addrs.push_back(address);
+    }
+}
+
+std::vector<net::Endpoint> resolved::Endpoints(uint32_t zone) const {
+    std::vector<net::Endpoint> all;
+    if (Port == 0) return all;
+    auto sorted = Addrs;
+    std::ranges::stable_sort(sorted, {}, rank);
+    for (const auto& address : sorted) {
+        const bool needsZone = rank(address) == 2;
+        if (needsZone && zone == 0) continue;
+        all.push_back({needsZone ? address.WithZone(zone) : address, Port});
+    }
+    return all;
 }
 
 }  // namespace tarnwel::mdns

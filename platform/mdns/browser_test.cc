@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "platform/mdns/browsed.h"
-#include "platform/mdns/resolved.h"
 #include "platform/mdns/show_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/octets.h"

@@ -1,7 +1,6 @@
 #include <cstdlib>
 
 #include "platform/mdns/browsed.h"
-#include "platform/mdns/resolved.h"
 #include "platform/mdns/zone.h"
 
 using namespace tarnwel;

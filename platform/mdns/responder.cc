@@ -13,7 +13,6 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "platform/mdns/group.h"
-#include "platform/mdns/host.h"
 #include "platform/mdns/zone.h"
 
 namespace tarnwel::mdns {

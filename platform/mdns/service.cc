@@ -48,4 +48,16 @@ Result<void> Service::validate() const {
     return {};
 }
 
+std::string HostFromMAC(ByteView hardwareAddress) { return HexUpper(hardwareAddress); }
+
+std::vector<net::Address> InterfaceAddrs(const net::Interface& interface) {
+    std::vector<net::Address> addresses;
+    for (const auto& prefix : interface.Addresses) {
+        const auto& address = prefix.Base;
+        if (address.IsLoopback() || address.IsMulticast() || address.IsUnspecified()) continue;
+        addresses.push_back(address.WithZone(0));
+    }
+    return addresses;
+}
+
 }  // namespace tarnwel::mdns

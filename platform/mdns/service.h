@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/mdns/message.h"
+#include "platform/net/interfaces.h"
 
 namespace tarnwel::mdns {
 
@@ -22,5 +23,12 @@ struct Service {
 };
 
 bool fits(const Name& name);  // into a message
+
+// Names and addresses of this host.
+
+std::string HostFromMAC(ByteView hardwareAddress);  // "0242AC110002"
+
+// The addresses at which others can reach it: no loopback, multicast or unspecified ones, no zones.
+std::vector<net::Address> InterfaceAddrs(const net::Interface& interface);
 
 }  // namespace tarnwel::mdns

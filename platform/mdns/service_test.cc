@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/mdns/host.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::mdns {

@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-#include "platform/net/socket_stream.h"
+#include "platform/net/socket.h"
 
 namespace tarnwel::net {
 

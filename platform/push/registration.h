@@ -3,7 +3,7 @@
 #include <string>
 
 #include "platform/http/client.h"
-#include "platform/push/credentials.h"
+#include "platform/push/keys.h"
 
 namespace tarnwel::push {
 

@@ -8,7 +8,7 @@
 
 #include "base/mutex.h"
 #include "base/text.h"
-#include "platform/tls/identity_access.h"
+#include "platform/tls/openssl.h"
 
 namespace tarnwel::tls {
 namespace {
@@ -35,7 +35,6 @@ public:
     void AllowPlain() { mayBePlain = true; }
 
     Result<void> Handshake(const Context& context) override;
-    std::vector<Bytes> PeerCertificates() const override;
     bool Encrypted() const override;
     Result<size_t> Read(const Context& context, std::span<uint8_t> into) override;
     Result<void> Write(const Context& context, ByteView octets) override;
@@ -143,21 +142,6 @@ Result<void> connection::shakeHands(const Context& context) {
         if (!received) return Wrap("tls handshake", received.error());
         BIO_write(arrived, more.data(), static_cast<int>(more.size()));
     }
-}
-
-std::vector<Bytes> connection::PeerCertificates() const {
-    const MutexLock lock(mutex);
-    std::vector<Bytes> chain;
-    if (handshake != step::Done) return chain;
-    if (const owned<X509, X509_free> own{SSL_get1_peer_certificate(ssl.get())}) {
-        chain.push_back(Der(own.get()));
-    }
-    auto* presented = SSL_get_peer_cert_chain(ssl.get());
-    for (int i = 0; i < sk_X509_num(presented); i++) {
-        auto der = Der(sk_X509_value(presented, i));
-        if (chain.empty() || der != chain.front()) chain.push_back(std::move(der));
-    }
-    return chain;
 }
 
 bool connection::Encrypted() const {
@@ -270,8 +254,7 @@ void expectHost(SSL_CTX* context, const std::string& host) {
 }  // namespace
 
 std::unique_ptr<Connection> Accept(std::unique_ptr<Stream> over, const Identity& identity) {
-    auto server =
-        std::make_unique<connection>(std::move(over), identityAccess::Server(identity), nullptr);
+    auto server = std::make_unique<connection>(std::move(over), contextOf(identity), nullptr);
     SSL_set_accept_state(server->Raw());
     return server;
 }
@@ -296,9 +279,11 @@ Result<std::unique_ptr<Connection>> Connect(const Context& context, std::unique_
         expectHost(settings.get(), options.Host);
     }
     if (options.Identity) {
-        auto* own = identityAccess::Server(*options.Identity);
+        auto* own = contextOf(*options.Identity);
+        STACK_OF(X509)* chain = nullptr;
+        SSL_CTX_get0_chain_certs(own, &chain);
         SSL_CTX_use_cert_and_key(settings.get(), SSL_CTX_get0_certificate(own),
-                                 SSL_CTX_get0_privatekey(own), identityAccess::Chain(own), 1);
+                                 SSL_CTX_get0_privatekey(own), chain, 1);
     }
     auto client =
         std::make_unique<connection>(std::move(over), settings.get(), std::move(verifier));

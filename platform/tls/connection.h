@@ -17,8 +17,6 @@ class Connection : public Stream {
 public:
     // The first read or write also does this if it wasn't done.
     virtual Result<void> Handshake(const Context& context) = 0;
-    // The other side's certificates (DER, its own first); empty before the handshake.
-    virtual std::vector<Bytes> PeerCertificates() const = 0;
     // False if the other side doesn't use TLS; see AcceptEither.
     virtual bool Encrypted() const = 0;
 };

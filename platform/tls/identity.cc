@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "platform/crypto/hash.h"
-#include "platform/tls/identity_access.h"
+#include "platform/tls/openssl.h"
 
 namespace tarnwel::tls {
 namespace {
@@ -37,6 +37,13 @@ Result<owned<SSL_CTX, SSL_CTX_free>> serverContext(const std::vector<Bytes>& cha
 }
 
 }  // namespace
+
+struct Identity::state {
+    owned<SSL_CTX, SSL_CTX_free> Server;
+    Bytes Certificate;
+};
+
+SSL_CTX* contextOf(const Identity& identity) { return identity.what->Server.get(); }
 
 Result<Identity> Identity::FromPem(std::string_view text) {
     const auto from = crypto::toStream(text);

@@ -7,6 +7,8 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
+struct ssl_ctx_st;
+
 namespace tarnwel::tls {
 
 // One side's identity in a connection: a certificate, the chain above it and its private key. Cheap
@@ -22,7 +24,8 @@ private:
     struct state;
     explicit Identity(std::shared_ptr<const state> state) : what(std::move(state)) {}
     std::shared_ptr<const state> what;
-    friend struct identityAccess;  // for the connections of this package
+    // For the connections of this package. Holds the certificate, its chain and the key.
+    friend ssl_ctx_st* contextOf(const Identity& identity);
 };
 
 // SHA-256 of a certificate's DER octets, in lower-case hexadecimal digits.

@@ -31,8 +31,6 @@ private:
     std::optional<Error> refused;
 };
 
-Bytes Der(X509* certificate);
-
 // Makes "`what`: reason" from the library's queue of errors, and empties the queue.
 Error LibraryError(std::string_view what);
 

@@ -45,6 +45,13 @@ void allowLegacy(SSL_CTX* context) {
     SSL_CTX_set_options(context, SSL_OP_LEGACY_SERVER_CONNECT | SSL_OP_IGNORE_UNEXPECTED_EOF);
 }
 
+Bytes derOf(X509* certificate) {
+    Bytes der(static_cast<size_t>(std::max(i2d_X509(certificate, nullptr), 0)));
+    auto* to = der.data();
+    i2d_X509(certificate, &to);
+    return der;
+}
+
 }  // namespace
 
 Pin::Pin(std::string_view fingerprint, Error changed)
@@ -98,21 +105,14 @@ int Verifier::judge(X509_STORE_CTX* store, void* self) {
     std::vector<Bytes> chain;
     auto* presented = X509_STORE_CTX_get0_untrusted(store);
     for (int i = 0; i < sk_X509_num(presented); i++) {
-        chain.push_back(Der(sk_X509_value(presented, i)));
+        chain.push_back(derOf(sk_X509_value(presented, i)));
     }
-    if (chain.empty()) chain.push_back(Der(X509_STORE_CTX_get0_cert(store)));
+    if (chain.empty()) chain.push_back(derOf(X509_STORE_CTX_get0_cert(store)));
     const auto verdict = own.trust.Check(chain);
     if (verdict) return 1;
     own.refused = verdict.error();
     X509_STORE_CTX_set_error(store, X509_V_ERR_APPLICATION_VERIFICATION);
     return 0;
-}
-
-Bytes Der(X509* certificate) {
-    Bytes der(static_cast<size_t>(std::max(i2d_X509(certificate, nullptr), 0)));
-    auto* to = der.data();
-    i2d_X509(certificate, &to);
-    return der;
 }
 
 Error LibraryError(std::string_view what) {

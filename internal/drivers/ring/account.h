@@ -10,7 +10,7 @@
 
 #include "internal/driver/kit/saved.h"
 #include "internal/drivers/ring/cloud/client.h"
-#include "platform/push/credentials.h"
+#include "platform/push/keys.h"
 
 // A saved login, and how its refresh tokens are saved.
 //

@@ -8,7 +8,7 @@
 #include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/reconnect.h"
 #include "platform/websocket/client.h"
-#include "platform/websocket/heartbeat.h"
+#include "platform/websocket/conn.h"
 
 namespace tarnwel::simplisafe {
 // These aren't in the unnamed namespace, because JSON finds them by their record's namespace.

@@ -6,7 +6,6 @@
 #include "base/wait.h"
 #include "platform/http/server.h"
 #include "platform/net/host_port.h"
-#include "platform/net/lookup.h"
 #include "platform/net/udp.h"
 
 namespace tarnwel::sonos {

@@ -6,7 +6,6 @@
 #include "base/text.h"
 #include "internal/driver/kit/wake.h"
 #include "platform/net/host_port.h"
-#include "platform/net/lookup.h"
 #include "platform/net/udp.h"
 
 namespace tarnwel::xbox {

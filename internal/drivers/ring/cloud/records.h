@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "platform/json/record.h"
-#include "platform/push/credentials.h"
+#include "platform/push/keys.h"
 
 // Ring's records of an account's devices and locations.
 namespace tarnwel::ring {

@@ -11,7 +11,7 @@
 #include "internal/driver/kit/failure_log.h"
 #include "internal/driver/kit/reconnect.h"
 #include "internal/drivers/ring/cloud/api.h"
-#include "platform/websocket/heartbeat.h"
+#include "platform/websocket/conn.h"
 
 namespace tarnwel::ring {
 namespace {

@@ -6,7 +6,7 @@
 #include "base/worker.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "platform/http/form.h"
-#include "platform/websocket/heartbeat.h"
+#include "platform/websocket/conn.h"
 
 namespace tarnwel::ring {
 namespace {
