@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "base/wait.h"
 #include "internal/driver/kit/host.h"
-#include "internal/driver/kit/trust.h"
 #include "internal/driver/kit/wish.h"
 #include "platform/crypto/cipher.h"
 #include "platform/crypto/hash.h"
@@ -202,7 +201,7 @@ Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
 Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteView body) {
     TRY(auto host, CheckAddress(to.Address));
     if (driver::IsIP(host) && host.find(':') != host.npos) host = Format("[{}]", host);
-    if (!web) web = newClient(webOptions(driver::PinnedOrSaved(pin, savedPin)));
+    if (!web) web = newClient(webOptions(pin.Trust()));
     const http::ClientRequest request{
         .Method = "POST",
         .Url = Format("{}://{}/stick", to.Scheme, host),
@@ -214,7 +213,9 @@ Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteV
         .MaxBodySize = maxAnswerSize,
     };
     auto answer = web->Do(context, request);
-    if (!answer && Is(answer.error(), ErrCertChanged)) return ErrCertChanged;
+    const auto isStranger = [&] { return !answer && Is(answer.error(), ErrCertChanged); };
+    if (isStranger() && takeSavedPin()) answer = web->Do(context, request);
+    if (isStranger()) return ErrCertChanged;
     if (!answer) return unreachable(answer.error());
     switch (answer->Status) {
         case 200: return std::move(answer->Body);
@@ -222,6 +223,14 @@ Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteV
         case 503: return ErrBusy;
         default: return Errorf("rainbird: HTTP {}", answer->Status);
     }
+}
+
+// Whether somebody has added the controller again, with another certificate.
+bool Tunnel::takeSavedPin() {
+    const auto saved = savedPin ? savedPin() : "";
+    if (saved.empty() || saved == pin.Fingerprint()) return false;
+    pin.Replace(saved);
+    return true;
 }
 
 void Tunnel::learn(const std::string& scheme) {

@@ -68,6 +68,7 @@ public:
 private:
     Result<Bytes> exchange(const Context& context, ByteView command);
     Result<std::string> post(const Context& context, const Access& to, ByteView body);
+    bool takeSavedPin();
     void learn(const std::string& scheme);
 
     const decltype(driver::World::NewClient) newClient;

@@ -94,7 +94,7 @@ TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
     EXPECT_TRUE(tunnel.Sip(context, Bytes{2})) << "it was added again";
     certificate = "";
     EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})), "rainbird: unreachable: refused");
-    EXPECT_EQ(home.Web.Requests().size(), 4U);
+    EXPECT_EQ(home.Web.Requests().size(), 5U);
 }
 
 TEST(Tunnel, PausesAfterAChangeAndSendsAStartOnANewConnection) {

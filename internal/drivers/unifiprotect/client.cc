@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/driver/kit/host.h"
-#include "internal/driver/kit/trust.h"
 #include "platform/json/record.h"
 #include "platform/json/value.h"
 #include "platform/net/host_port.h"
@@ -90,11 +89,7 @@ Client::Client(const driver::World& world, Access given, std::function<Access()>
       refusals(refusedSignIn),
       base(baseURL(access.Address)),
       pin(access.Pin, ErrCertificate),
-      web(world.NewClient(
-          {.Limit = requestTimeout,
-           .Trust = driver::PinnedOrSaved(
-               pin, [this] { return this->load ? this->load().Pin : std::string(); }),
-           .Redirects = 0})) {}
+      web(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
 
 Result<Bootstrap> Client::Bootstrap(const Context& context) {
     const std::string path = "/proxy/protect/api/bootstrap";
@@ -138,7 +133,7 @@ bool Client::takeNewerSignIn() {
 Result<void> Client::signIn(const Context& context) {
     const auto body = json::Value::Object(
         {{"username", access.Username}, {"password", access.Password}, {"rememberMe", true}});
-    TRY(const auto answer, web->Do(context, {.Method = "POST",
+    TRY(const auto answer, request(context, {.Method = "POST",
                                              .Url = base + "/api/auth/login",
                                              .Headers = {{"Content-Type", "application/json"}},
                                              .Body = json::Encode(body),
@@ -156,10 +151,10 @@ Result<void> Client::signIn(const Context& context) {
 }
 
 Result<std::string> Client::get(const Context& context, const std::string& path) {
-    http::ClientRequest request{
+    http::ClientRequest question{
         .Url = base + path, .Headers = {{"Cookie", cookie}}, .MaxBodySize = maxDocumentSize};
-    if (!csrf.empty()) request.Headers.Set("X-CSRF-Token", csrf);
-    TRY(auto answer, web->Do(context, request));
+    if (!csrf.empty()) question.Headers.Set("X-CSRF-Token", csrf);
+    TRY(auto answer, request(context, question));
     if (answer.Status == 401) return ErrExpired;
     if (answer.Status / 100 != 2) {
         return Errorf("{} answered {}", path, OneLine(answer.StatusText()));
@@ -168,6 +163,16 @@ Result<std::string> Client::get(const Context& context, const std::string& path)
         csrf = std::move(updated);
     }
     return std::move(answer.Body);
+}
+
+// The console may have been added again, with another certificate.
+Result<http::Response> Client::request(const Context& context, const http::ClientRequest& what) {
+    auto answer = web->Do(context, what);
+    if (answer || !Is(answer.error(), ErrCertificate) || !load) return answer;
+    const auto newer = load().Pin;
+    if (newer.empty() || newer == pin.Fingerprint()) return answer;
+    pin.Replace(newer);
+    return web->Do(context, what);
 }
 
 }  // namespace tarnwel::unifiprotect

@@ -73,6 +73,7 @@ private:
     bool takeNewerSignIn();
     Result<void> signIn(const Context& context);
     Result<std::string> get(const Context& context, const std::string& path);
+    Result<http::Response> request(const Context& context, const http::ClientRequest& what);
 
     Access access;
     const std::function<Access()> load;

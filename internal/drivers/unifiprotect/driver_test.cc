@@ -29,6 +29,26 @@ std::string text(const std::vector<Account>& accounts) {
     });
 }
 
+TEST(Client, TrustsAnotherCertificateOnceItIsSaved) {
+    kit::DriverHome home(Driver());
+    auto world = home.World;
+    tls::Trust trust;
+    world.NewClient = [&](const http::ClientOptions& options) {
+        trust = options.Trust;
+        return home.World.NewClient(options);
+    };
+    home.Web.Handle("https://", [&](const auto&, const auto&) -> Result<http::Response> {
+        TRY(trust.Check({Copy(AsBytes("abc"))}));
+        return Reply("", 403);
+    });
+    std::string saved;
+    Client client(world, {.Address = "c", .Pin = "00"}, [&] { return Access{.Pin = saved}; });
+    const auto outcome = [&] { return client.Bootstrap(Context::Root(home.Clock)).error().Text(); };
+    EXPECT_EQ(outcome(), ErrCertificate.Text);
+    saved = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
+    EXPECT_EQ(outcome(), ErrRefused.Text);
+}
+
 TEST(Consoles, Merge) {
     const char* cases[][3] = {
         {"x:AB", "y:C", "x:AB y:C"},
