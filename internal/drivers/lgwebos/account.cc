@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
-#include "internal/driver/kit/wake.h"
+#include "platform/net/wake.h"
 
 namespace tarnwel::lgwebos {
 namespace {
@@ -12,9 +12,10 @@ namespace {
 Result<Account> check(const Account& typed) {
     const auto ip = Trim(typed.IP);
     if (!driver::IsIP(ip)) return Error(Quote(ip) + " isn't an IP address like 192.168.1.20");
-    const auto mac = driver::HardwareAddress::Parse(Trim(typed.MAC));
-    if (!mac) return Error(Quote(typed.MAC) + " isn't a MAC address like a8:23:fe:01:02:03");
-    return Account{.ID = Hex(mac->Octets),
+    auto id = net::TypedMAC(typed.MAC);
+    if (id.empty()) return Error(Quote(typed.MAC) + " isn't a MAC address like a8:23:fe:01:02:03");
+    std::erase(id, ':');
+    return Account{.ID = id,
                    .Name = std::string(Trim(typed.Name)),
                    .IP = std::string(ip),
                    .MAC = LowerCase(Trim(typed.MAC))};

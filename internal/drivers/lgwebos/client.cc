@@ -1,5 +1,6 @@
 #include "internal/drivers/lgwebos/client.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -88,6 +89,14 @@ Result<Value> payloadOf(const Value& reply, std::string_view uri) {
     const auto& payload = reply["payload"];
     if (payload["returnValue"] == Value(false)) return refusal(payload["errorText"]);
     return payload;
+}
+
+Result<Sound> soundOf(const json::Value& volume, const json::Value& muted) {
+    if ((!volume.IsNull() && !volume.Whole()) ||
+        (!muted.IsNull() && muted.Is() != json::Kind::Truth)) {
+        return ErrNoSound;
+    }
+    return Sound{std::clamp<int64_t>(volume.Whole().value_or(0), 0, 100), muted.Truth()};
 }
 
 }  // namespace
@@ -239,6 +248,29 @@ void Client::hangUp() {
 
 void Client::tell(const Credentials& news) const {
     if (learned && !(news.Key.empty() && news.Fingerprint.empty())) learned(news);
+}
+
+Result<bool> IsOn(const Context& context, Client& client) {
+    const auto reply =
+        client.Request(context, "ssap://com.webos.service.tvpower/power/getPowerState");
+    if (!reply && Is(reply.error(), ErrRefused)) return true;  // a TV that refuses is on
+    if (!reply) return reply.error();
+    const auto& state = (*reply)["state"].Text();
+    return state.empty() || state == "Active";
+}
+
+Result<Sound> ReadSound(const Context& context, Client& client) {
+    TRY(const auto reply, client.Request(context, "ssap://audio/getVolume"));
+    const auto& status = reply["volumeStatus"];
+    const auto& told = status.IsNull() ? reply : status;
+    if (told.Is() != json::Kind::Object) return ErrNoSound;
+    return soundOf(told["volume"], told[status.IsNull() ? "muted" : "muteStatus"]);
+}
+
+Result<std::string> ForegroundApp(const Context& context, Client& client) {
+    TRY(const auto reply,
+        client.Request(context, "ssap://com.webos.applicationManager/getForegroundAppInfo"));
+    return reply["appId"].Text();
 }
 
 }  // namespace tarnwel::lgwebos

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
-#include "internal/drivers/lgwebos/operations.h"
+#include "platform/net/wake.h"
 
 namespace tarnwel::lgwebos {
 namespace {
@@ -131,7 +131,7 @@ Result<void> Device::turnOn() {
         logf("lgwebos: no MAC address saved, so the TV can't be turned on");
         return {};
     }
-    return Wake(account.IP, account.MAC);
+    return net::Wake(account.MAC, net::Address::Parse(account.IP).value_or(net::Address()));
 }
 
 // A TV that was silent isn't told, since a phone would wait for nothing.

@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "homekit/hap/types.h"
-#include "internal/drivers/lgwebos/operations.h"
+#include "internal/drivers/lgwebos/client.h"
 #include "tests/kit/certificate.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"
@@ -100,23 +100,6 @@ protected:
     kit::DriverHome home{Driver()};
     const Context context = Context::Root(home.Clock);
 };
-
-TEST(Wake, OneSentPacketIsSuccess) {
-    const std::string all = "255.255.255.255:9";
-    const auto both = all + " 10.0.0.255:9 ";
-    const std::pair<const char*, std::string> cases[] = {
-        {"10.0.0.7", both + both + both + "ok"},
-        {"fd00::7", all + " " + all + " " + all + " no route"},
-    };
-    for (const auto& [host, want] : cases) {
-        std::string sent;
-        const auto outcome = Wake(host, "a8:23:fe:01:02:03", [&](auto, const net::Endpoint& to) {
-            sent += to.Text() + " ";
-            return to.Text() == all ? Error("no route") : Result<void>();
-        });
-        EXPECT_EQ(sent + kit::Show(outcome), want);
-    }
-}
 
 TEST_F(LG, AddingAgainPairsAgainAndDropsThePin) {
     home.SetAccounts(saved("k1", "00"));

@@ -2,8 +2,8 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
-#include "internal/driver/kit/wake.h"
 #include "platform/net/neighbors.h"
+#include "platform/net/wake.h"
 
 namespace tarnwel::samsungtv {
 namespace {
@@ -43,13 +43,13 @@ Result<Account> Check(Account account) {
                      " isn't an IP address like 192.168.1.40: the TV shows it under Settings, "
                      "General, Network, Network Status");
     }
-    const auto mac = driver::HardwareAddress::Parse(Trim(account.MAC));
-    if (!mac) {
+    const auto mac = net::TypedMAC(account.MAC);
+    if (mac.empty()) {
         return Error(Quote(account.MAC) +
                      " isn't a MAC address like aa:bb:cc:dd:ee:ff: the TV shows it under Settings, "
                      "Support, About This TV");
     }
-    account.MAC = mac->Text();
+    account.MAC = mac;
     return account;
 }
 

@@ -5,7 +5,6 @@
 #include "base/base64.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "internal/driver/kit/wake.h"
 #include "platform/json/record.h"
 #include "platform/net/host_port.h"
 #include "platform/net/neighbors.h"
@@ -29,7 +28,6 @@ constexpr Duration keepTime = 30s;      // for a connection, after the last key
 constexpr Duration maxSilence = 3s;     // then the TV has vanished, and keys would be lost
 constexpr Duration webTimeout = 3s;
 constexpr size_t maxStatusSize = 64 << 10;
-constexpr int wakePackets = 3;
 
 constexpr ErrorKind errCertificateChanged{
     "the TV's certificate changed; add the TV again to accept the new one"};
@@ -191,19 +189,6 @@ Result<Status> ReadStatus(const Context& context, http::Client& web, std::string
     TRY(const auto told, json::Decode<status>(answer.Body, {.FirstOnly = true}));
     const auto& power = told.device.powerState;
     return Status{.On = power.empty() || power == "on", .MAC = net::MAC(told.device.wifiMac)};
-}
-
-Result<void> Wake(std::string_view mac) {
-    const auto address = driver::HardwareAddress::Parse(mac);
-    if (!address) {
-        return Errorf("samsungtv: {} isn't a MAC address like aa:bb:cc:dd:ee:ff", Quote(mac));
-    }
-    const auto packet = driver::MagicPacket(*address);
-    for (int i = 0; i < wakePackets; i++) {
-        const auto sent = driver::Broadcast(packet, {driver::LimitedBroadcast(), driver::WakePort});
-        if (!sent) return Wrap("samsungtv: wake", sent.error());
-    }
-    return {};
 }
 
 }  // namespace tarnwel::samsungtv

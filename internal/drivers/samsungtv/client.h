@@ -11,8 +11,7 @@
 #include "platform/tls/trust.h"
 #include "platform/websocket/conn.h"
 
-// The three ways to reach a TV: its remote channel, a web request for its power state, and
-// Wake-on-LAN.
+// The ways to reach a TV that is on: its remote channel, and a web request for its power state.
 namespace tarnwel::samsungtv {
 
 inline constexpr ErrorKind ErrNotAllowed{
@@ -75,7 +74,5 @@ struct Status {
 };
 // Fails if the TV doesn't answer, such as when it is off.
 Result<Status> ReadStatus(const Context& context, http::Client& web, std::string_view host);
-
-Result<void> Wake(std::string_view mac);
 
 }  // namespace tarnwel::samsungtv

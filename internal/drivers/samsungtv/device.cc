@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "internal/driver/kit/identity.h"
 #include "platform/net/neighbors.h"
+#include "platform/net/wake.h"
 
 namespace tarnwel::samsungtv {
 namespace {
@@ -105,8 +106,8 @@ hap::ServicePtr Device::newSpeaker() {
 }
 
 Result<void> Device::wake() {
-    auto sent = Wake(account.MAC);
-    if (!sent) logf("samsungtv {}: {}", account.Label(), sent.error());
+    auto sent = net::Wake(account.MAC);
+    if (!sent) logf("samsungtv {}: samsungtv: wake: {}", account.Label(), sent.error());
     return sent;
 }
 

@@ -4,9 +4,9 @@
 #include <array>
 
 #include "base/text.h"
-#include "internal/driver/kit/wake.h"
 #include "platform/net/host_port.h"
 #include "platform/net/udp.h"
+#include "platform/net/wake.h"
 
 namespace tarnwel::xbox {
 namespace {
@@ -67,9 +67,7 @@ Result<void> PowerOn(const Context& context, std::string_view address, std::stri
     for (int i = 1; i < powerOnPackets; i++) (void)to.send(packet);
     // A sleeping console may not answer ARP, so that only broadcasts reach it. Other consoles ignore
     // them: the Live ID isn't theirs.
-    for (const auto& everybody : driver::BroadcastsFor(to.console.Host)) {
-        (void)driver::Broadcast(packet, {everybody, to.console.Port});
-    }
+    (void)net::Broadcast(packet, to.console);
     return {};
 }
 

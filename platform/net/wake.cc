@@ -1,0 +1,65 @@
+#include "platform/net/wake.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/text.h"
+#include "platform/net/neighbors.h"
+#include "platform/net/udp.h"
+
+namespace tarnwel::net {
+namespace {
+
+constexpr uint16_t wakePort = 9;
+constexpr int repeatsInMagicPacket = 16;
+constexpr int wakePackets = 3;  // some may get lost
+
+struct notation {
+    char separator;
+    size_t groups;
+};
+constexpr notation notations[] = {{':', 6}, {'-', 6}, {'.', 3}};
+
+}  // namespace
+
+std::string TypedMAC(std::string_view text) {
+    text = Trim(text);
+    for (const auto& form : notations) {
+        const auto groups = Split(text, form.separator);
+        const bool isEven = std::ranges::all_of(
+            groups, [&](std::string_view group) { return group.size() == groups[0].size(); });
+        if (groups.size() == form.groups && isEven) return MAC(text);
+    }
+    return "";
+}
+
+Result<void> Broadcast(ByteView packet, const Endpoint& host) {
+    std::vector targets{Address::FromOctets(Bytes(4, 0xff))};
+    if (host.Host.Is4()) {
+        auto octets = Copy(host.Host.Octets());
+        octets.back() = 0xff;
+        targets.push_back(Address::FromOctets(octets));
+    }
+    TRY(const auto socket, UdpSocket::Open({.Bind = {Address::Any4()}, .Broadcast = true}));
+    Result<void> outcome = Error("not sent");
+    for (const auto& target : targets) {
+        const auto sent = socket->Send(packet, {target, host.Port});
+        if (!outcome) outcome = sent;
+    }
+    return outcome;
+}
+
+Result<void> Wake(std::string_view mac, const Address& host) {
+    auto digits = TypedMAC(mac);
+    if (digits.empty()) return Error("bad MAC address " + Quote(mac));
+    std::erase(digits, ':');
+    const auto address = *ParseHex(digits);
+    Bytes packet(address.size(), 0xff);
+    for (int i = 0; i < repeatsInMagicPacket; i++) Append(packet, address);
+
+    auto sent = Broadcast(packet, {host, wakePort});
+    for (int i = 1; i < wakePackets; i++) (void)Broadcast(packet, {host, wakePort});
+    return sent;
+}
+
+}  // namespace tarnwel::net
