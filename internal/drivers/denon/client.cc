@@ -69,36 +69,39 @@ void Client::Heard(const Connection& connection) {
     unheard.clear();
 }
 
-std::vector<std::string> Client::Drop(const Context& context, const Connection& connection) {
+void Client::Drop(const Connection& connection) {
     connection->Close();  // first, since it ends a write that holds the lock
     const MutexLock lock(mutex);
     if (control == connection) control.reset();
-    return takeLost(context);
 }
 
-// A command that sets a state may be sent twice; "MVUP" may not.
-std::vector<std::string> Client::takeLost(const Context& context) {
-    auto lost = std::exchange(unheard, {});
+Result<void> Client::Repeat(const Context& context) {
+    MutexLock lock(mutex);
+    const auto lost = std::exchange(unheard, {});
     if (context.Time().Now().Mono >= nextWrite + lossTime) return {};
-    std::erase_if(lost, [](const auto& command) { return !ParseLine(command); });
-    return lost;
+    lock.Unlock();
+    for (const auto& command : lost) TRY(sendByWeb(context, command));
+    return {};
 }
 
 Result<void> Client::Send(const Context& context, std::string_view command) {
-    std::vector<std::string> lost;
-    {
-        const MutexLock lock(mutex);
-        if (control) {
-            TRY(waitUntil(context, std::max(startsUntil, nextWrite)));
-            if (write(context, *control, command)) {
-                unheard.emplace_back(command);
-                return {};
-            }
-            lost = takeLost(context);
-            std::exchange(control, nullptr)->Close();
+    MutexLock lock(mutex);
+    // Setting a value may be repeated until a newer command sets the same; "MVUP" may not.
+    const bool setsValue = ParseLine(command).has_value();
+    const auto isOutdated = [thing = command.substr(0, 2)](const std::string& earlier) {
+        return earlier.starts_with(thing);
+    };
+    if (setsValue) std::erase_if(unheard, isOutdated);
+    if (control) {
+        TRY(waitUntil(context, std::max(startsUntil, nextWrite)));
+        if (write(context, *control, command)) {
+            if (setsValue) unheard.emplace_back(command);
+            return {};
         }
+        std::exchange(control, nullptr)->Close();
     }
-    for (const auto& earlier : lost) TRY(sendByWeb(context, earlier));
+    lock.Unlock();
+    TRY(Repeat(context));
     return sendByWeb(context, command);
 }
 

@@ -32,8 +32,9 @@ public:
                      std::string_view question);
     // The connection has sent a line: from now on commands go there, and the last one has arrived.
     void Heard(const Connection& connection);
-    // Returns the commands that were probably lost with the connection and may be sent again.
-    std::vector<std::string> Drop(const Context& context, const Connection& connection);
+    void Drop(const Connection& connection);
+    // Sends the commands again that were probably lost with the connection.
+    Result<void> Repeat(const Context& context);
 
     // Sends a command such as "ZMON". Uses the web server when there is no connection, or when that
     // fails.
@@ -45,7 +46,6 @@ public:
 private:
     Result<void> write(const Context& context, Stream& to, std::string_view line) REQUIRES(mutex);
     Result<void> sendByWeb(const Context& context, std::string_view command);
-    std::vector<std::string> takeLost(const Context& context) REQUIRES(mutex);
     void noteStart(const Context& context, std::string_view command) REQUIRES(mutex);
     // Sends a POST request if there is a body.
     Result<std::string> ask(const Context& context, const std::string& path, std::string body = "");
@@ -56,7 +56,7 @@ private:
 
     Mutex mutex;  // held during a whole write and the pause before it
     Connection control GUARDED_BY(mutex);
-    std::vector<std::string> unheard GUARDED_BY(mutex);  // commands sent there since its last line
+    std::vector<std::string> unheard GUARDED_BY(mutex);  // repeatable, sent since its last line
     MonoTime nextWrite GUARDED_BY(mutex);                // the earliest time for the next write
     MonoTime startsUntil GUARDED_BY(mutex);  // until then the receiver loses every command
 };

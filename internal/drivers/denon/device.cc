@@ -182,12 +182,12 @@ std::optional<Error> Device::follow(const Context& context, const Client::Connec
         controlPort.Well();
         report({});
     });
-    const auto lost = client.Drop(context, connection);
+    client.Drop(connection);
     identifyAt = MonoTime::min();
     if (!heard || context.Ended()) return std::nullopt;
-    for (const auto& command : lost) {
-        if (!send(command)) break;  // it has no power: each try would take seconds
-    }
+    const Scope limited(context, commandTimeout);
+    const auto repeated = identify(limited) ? client.Repeat(limited) : Result<void>();
+    if (!repeated) logf("denon: a command was lost: {}", repeated.error());
     return why;
 }
 

@@ -114,6 +114,28 @@ TEST(Client, LeavesAPauseBetweenCommands) {
     }
 }
 
+TEST(Client, RepeatsWhatWasLostUntilANewerCommandSetsTheSame) {
+    kit::DriverHome home(Driver());
+    home.Web.Answer("http://avr/", kit::Reply(""));
+    const auto context = Context::Root(home.Clock);
+    auto [ours, theirs] = kit::MemoryStream::Pair();
+    const Client::Connection control = std::move(ours);
+    Client client("avr", home.World.NewClient({}));
+    client.Heard(control);
+    for (const auto* command : {"MV49", "MUON", "MVUP"}) {
+        EXPECT_TRUE(client.Send(context, command));
+        home.Clock.Advance(60ms);
+    }
+    client.Drop(control);
+    EXPECT_TRUE(client.Send(context, "MV30"));
+    EXPECT_TRUE(client.Repeat(context));
+    std::string sent;
+    for (const auto& request : home.Web.TakeRequests()) {
+        sent += request.Url.substr(request.Url.find('?'));
+    }
+    EXPECT_EQ(sent, "?MUON?MV30");
+}
+
 TEST(Client, SpeaksToTheWebServerOfNewModels) {
     kit::DriverHome home(Driver());
     home.Web.Answer("http://avr/", kit::Reply("Forbidden", 403));
