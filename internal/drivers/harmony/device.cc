@@ -92,7 +92,10 @@ Result<void> Device::write(const std::string& id, bool on, const hap::Session& w
     const auto startsToo = [&](const auto& other) {
         return writer.AlsoWrites(*other.second) == hap::Value(true);
     };
-    if (!on && std::ranges::any_of(switches, startsToo)) return {};  // that ends this activity
+    if (!on && std::ranges::any_of(switches, startsToo)) {
+        show();  // only a start that succeeds ends this activity
+        return {};
+    }
 
     // The writes before this one are done, so the current activity is up to date.
     TRY(const auto mine, writing.Take(Scope(life, writeTimeout)));

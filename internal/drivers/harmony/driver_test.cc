@@ -158,11 +158,20 @@ TEST_F(Harmony, ASceneThatStartsAnotherActivityTurnsNothingOff) {
     const auto other = accessory().Services.at(2)->Char(hap::characteristic::On);
     const hap::Session scene{.Request = {{other.get(), false}, {tv.get(), true}}};
     auto written = std::async(std::launch::async, [&] {
+        return !hap::WriteAsController(accessory(), *tv, true, scene) &&
+               hap::WriteAsController(accessory(), *other, false, scene);
+    });
+    hear();
+    say(R"({"id":"2","code":503})");
+    EXPECT_TRUE(written.get());
+    EXPECT_EQ(kit::ValuesText(accessory()), "34=false 50=true") << "it still runs";
+
+    written = std::async(std::launch::async, [&] {
         return hap::WriteAsController(accessory(), *other, false, scene) &&
                hap::WriteAsController(accessory(), *tv, true, scene);
     });
     EXPECT_NE(hear().Payload.find(R"("activityId":"7")"), std::string::npos);
-    say(R"({"id":"2","code":200})");
+    say(R"({"id":"3","code":200})");
     EXPECT_TRUE(written.get());
     EXPECT_TRUE(shows("34=true 50=false"));
 }
