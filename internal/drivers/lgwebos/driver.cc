@@ -1,5 +1,8 @@
 #include "internal/drivers/lgwebos/driver.h"
 
+#include "base/plural.h"
+#include "base/text.h"
+#include "internal/driver/kit/command.h"
 #include "internal/driver/kit/launch.h"
 #include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/lgwebos/account.h"
@@ -7,6 +10,79 @@
 
 namespace tarnwel::lgwebos {
 namespace {
+
+using driver::Call;
+using driver::World;
+
+constexpr Duration addTimeout = std::chrono::seconds(120);
+
+Result<void> add(const Call& call, const World& world, const Account& typed) {
+    if (typed.IP.empty() || typed.MAC.empty()) return Error("-ip and -mac are needed");
+    call.Say("choose Accept on the TV's screen");
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, typed));
+    call.Say(Format("saved {}; restart tarnwel-server -bridge to show it in Home",
+                    saved.NameOr("the TV")));
+    return {};
+}
+
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{}  {}  {}  {}", account.NameOr("LG TV"), account.IP, account.MAC,
+                    account.Credentials.Key.empty() ? "not paired" : "paired"));
+}
+
+Result<void> runCommand(const Call& call) {
+    Account typed;
+    const driver::Command command{
+        .Name = "lgwebos",
+        .Options = {{"ip", &typed.IP, "with add: the TV's IP address"},
+                    {"mac", &typed.MAC, "with add: the TV's MAC address, to turn it on"},
+                    {"name", &typed.Name, "with add: the TV's name in Home"}},
+        .Verbs = {{"add", [&](const World& world) { return add(call, world, typed); }},
+                  driver::ListVerb(call, Accounts, show)},
+        .NoVerb = "lgwebos add or lgwebos list",
+        .Unknown =
+            [](const auto& verb) { return "unknown command lgwebos " + verb + ": add, list"; },
+    };
+    return command.Run(call);
+}
+
+Result<cards::StepResult> submit(const Context& context, const World& world,
+                                 const cards::Submitted& form) {
+    const Account typed{.Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
+    TRY(const auto saved, Link(context, world, typed));
+    return cards::StepResult{.Found = {saved.NameOr("LG TV") + " (Television)"}};
+}
+
+std::string count(const std::vector<Account>& saved) {
+    return Plural(saved.size(), "TV", "TVs") + " added";
+}
+
+std::vector<cards::Integration> makeCards(const World& world) {
+    return {{
+        .ID = "lgwebos",
+        .Name = "LG TV",
+        .About = "An LG webOS TV in the Home app: on and off, inputs, volume and the remote. The "
+                 "TV asks once to allow the helper.",
+        .Icon = cards::Icon::Television,
+        .Local = true,
+        .Drivers = {"lgwebos"},
+        .Address = "ip",
+        .Fields =
+            {
+                {.Name = "name", .Label = "Name", .Optional = true},
+                {.Name = "ip",
+                 .Label = "The TV's IP address",
+                 .Help = "Settings, Network, on the TV"},
+                {.Name = "mac",
+                 .Label = "The TV's MAC address",
+                 .Help = "Settings, Support, TV Information; it turns the TV on"},
+            },
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(
+            world, count, "Adding the same TV again pairs it again and updates its address."),
+    }};
+}
 
 cards::Account accountRow(const Account& account) {
     return {.Kind = "LG TV", .Name = account.NameOr(account.ID), .Detail = account.IP};

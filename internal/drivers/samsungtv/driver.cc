@@ -1,5 +1,8 @@
 #include "internal/drivers/samsungtv/driver.h"
 
+#include "base/plural.h"
+#include "base/text.h"
+#include "internal/driver/kit/command.h"
 #include "internal/driver/kit/launch.h"
 #include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/samsungtv/account.h"
@@ -7,6 +10,98 @@
 
 namespace tarnwel::samsungtv {
 namespace {
+
+using driver::Call;
+using driver::World;
+
+constexpr const char* usage =
+    "usage: tarnwel-server samsungtv add [-dir d] [-name n] <ip> <mac> | list [-dir d]";
+
+Result<void> add(const Call& call, const World& world, const Account& typed) {
+    TRY(const auto saved, Link(world, typed));
+    call.Say(Format("saved {}; choose Allow on the TV if it asks", saved.Label()));
+    if (const auto allowed = RemoteOf(world, saved).Knock(call.Ctx); !allowed) {
+        call.Say(Format("the TV didn't answer ({}); it will ask the first time Home uses it",
+                        allowed.error()));
+    }
+    return {};
+}
+
+Result<void> list(const Call& call, const World& world) {
+    TRY(const auto lists, world.File.Load());
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
+        call.Say(Format("{}\t{}\t{}", account.Label(), account.IP, account.MAC));
+    }
+    return {};
+}
+
+Result<void> runCommand(const Call& call) {
+    std::string name;
+    std::vector<std::string> words;
+    const auto addTyped = [&](const World& world) {
+        return add(call, world, {.Name = name, .IP = words[0], .MAC = words[1]});
+    };
+    const driver::Command command{
+        .Name = "samsungtv",
+        .Options = {{"name", &name, "the TV's name in Home"}},
+        .Verbs = {{"add", addTyped},
+                  {"list", [&](const World& world) { return list(call, world); },
+                   driver::ReadOnly}},
+        .NoVerb = usage,
+        .Unknown = [](const auto&) { return usage; },
+        .Rest = &words,
+        .Check = [&](const std::string& verb) -> Result<void> {
+            if (words.size() != (verb == "add" ? 2 : 0)) return Error(usage);
+            return {};
+        },
+    };
+    return command.Run(call);
+}
+
+// The TV stays saved, whatever it answers.
+Result<cards::StepResult> submit(const Context& context, const World& world,
+                                 const cards::Submitted& form) {
+    const Account typed{.Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
+    TRY(const auto saved, Link(world, typed));
+    cards::StepResult result{.Found = {saved.Label()}};
+    if (const auto allowed = RemoteOf(world, saved).Knock(context); !allowed) {
+        if (Is(allowed.error(), ErrNotAllowed)) return allowed.error();
+        result.Note =
+            "The TV didn't answer, so it will ask to allow the Tarnwel Helper the first time the "
+            "Home app turns it off or changes the volume.";
+    }
+    return result;
+}
+
+std::string count(const std::vector<Account>& saved) { return Plural(saved.size(), "TV", "TVs"); }
+
+std::vector<cards::Integration> makeCards(const World& world) {
+    return {{
+        .ID = "samsungtv",
+        .Name = "Samsung TV",
+        .About = "Samsung smart TVs from 2016 on: turn them on and off, change the volume and "
+                 "mute, and use the Home app's remote. Turn the TV on before adding it, and choose "
+                 "Allow when it asks.",
+        .Icon = cards::Icon::Television,
+        .Local = true,
+        .Drivers = {"samsungtv"},
+        .Address = "ip",
+        .Fields =
+            {
+                {.Name = "ip",
+                 .Label = "The TV's IP address",
+                 .Help = "On the TV: Settings, General, Network, Network Status."},
+                {.Name = "mac",
+                 .Label = "The TV's MAC address",
+                 .Help = "On the TV: Settings, Support, About This TV. Use the one for how it's "
+                         "connected (wired or Wi-Fi)."},
+                {.Name = "name", .Label = "Name", .Optional = true},
+            },
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count, "Adding the same TV again updates it."),
+    }};
+}
 
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));

@@ -7,9 +7,4 @@ namespace tarnwel::samsungtv {
 
 driver::Driver Driver();
 
-// For this package only.
-
-Result<void> runCommand(const driver::Call& call);
-std::vector<cards::Integration> makeCards(const driver::World& world);
-
 }  // namespace tarnwel::samsungtv

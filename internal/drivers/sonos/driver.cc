@@ -3,6 +3,7 @@
 #include "base/join.h"
 #include "base/plural.h"
 #include "base/text.h"
+#include "internal/driver/kit/command.h"
 #include "internal/driver/kit/launch.h"
 #include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/sonos/account.h"
@@ -10,6 +11,71 @@
 
 namespace tarnwel::sonos {
 namespace {
+
+using driver::Call;
+using driver::World;
+
+constexpr auto addTimeout = std::chrono::seconds(30);
+
+Result<void> add(const Call& call, const World& world, std::string_view host) {
+    TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, host));
+    call.Say(Format("saved {} from {}; restart the helper to bring it into Home", saved.Label(),
+                    saved.Host));
+    return {};
+}
+
+void show(const Call& call, const Account& account) {
+    for (const auto& player : account.Players) {
+        call.Say(
+            Format("{}  {}  {}  {}", player.Name(), player.Model, player.Host, player.DeviceKey()));
+    }
+}
+
+Result<void> runCommand(const Call& call) {
+    std::string host;
+    const driver::Command command{
+        .Name = "sonos",
+        .Options = {{"host", &host, "with add: any Sonos speaker's IP address"}},
+        .Verbs =
+            {
+                {"add", [&](const World& world) { return add(call, world, host); }},
+                driver::ListVerb(call, Accounts, show),
+            },
+        .NoVerb = "sonos add or sonos list",
+    };
+    return command.Run(call);
+}
+
+Result<cards::StepResult> submit(const Context& context, const World& world,
+                                 const cards::Submitted& form) {
+    TRY(const auto saved, Link(context, world, form.Get("host")));
+    cards::StepResult result;
+    for (const auto& player : saved.Players) result.Found.push_back(player.Name() + " (Sonos)");
+    return result;
+}
+
+std::string count(const std::vector<Account>& saved) {
+    size_t rooms = 0;
+    for (const auto& account : saved) rooms += account.Players.size();
+    return rooms == 0 ? "" : Plural(rooms, "room", "rooms");
+}
+
+std::vector<cards::Integration> makeCards(const World& world) {
+    return {{
+        .ID = "sonos",
+        .Name = "Sonos",
+        .About = "Each Sonos room in the Home app: a switch that plays and pauses, and a light for "
+                 "its volume and mute. Type any one speaker's IP address, shown in the Sonos app "
+                 "under Settings, System, About My System.",
+        .Icon = cards::Icon::Speaker,
+        .Local = true,
+        .Drivers = {"sonos"},
+        .Fields = {{.Name = "host", .Label = "IP address"}},
+        .Submit = [world](const Context& context, int, const cards::Submitted& form,
+                          cards::Carried&) { return submit(context, world, form); },
+        .Status = Accounts.Status(world, count, "Adding one again finds new rooms and addresses."),
+    }};
+}
 
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
