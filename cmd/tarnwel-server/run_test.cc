@@ -79,9 +79,12 @@ TEST_F(Program, ASubcommandHasOnlyTheRightsOfTheFoldersOwner) {
 }
 
 TEST(Drivers, NamesDifferFromSubcommands) {
+    const auto drivers = all::Drivers();
     auto words = ownWords();
     words.insert(words.end(), {"help", "remove"});
-    EXPECT_EQ(kit::Show(all::Drivers().Check(words)), "ok");
+    for (const auto word : words) {
+        EXPECT_FALSE(drivers.Find(word) != nullptr || drivers.FindAbsent(word) != nullptr) << word;
+    }
 }
 
 TEST_F(Program, EndsWithoutServing) {

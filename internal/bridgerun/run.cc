@@ -98,9 +98,7 @@ Result<void> Run::startDrivers() {
     TRY(openBridge(folder, {.Name = MainName, .Port = config.Port}));
     servers.front().Label = "bridge";
     config.Settings.Code = servers.front().Bridge->Server->Code;
-    const auto renewed = config.Home.Shared.Of<driver::Unsaved>();
-    renewed->Restore(config.Home);
-    renewed->Start(config.Home, life.Time());
+    config.Home.Shared.Of<driver::Unsaved>()->Start(config.Home, life.Time());
     TRY(const auto accounts, config.Home.File.Load());
     TRY(const auto listed, bridge::LoadChildren(folder, config.Drivers.Names()));
     const auto wanted = listed.value_or(bridge::Children());

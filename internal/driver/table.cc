@@ -1,7 +1,6 @@
 #include "internal/driver/table.h"
 
 #include <algorithm>
-#include <set>
 
 #include "base/text.h"
 #include "platform/files/files.h"
@@ -10,32 +9,10 @@
 namespace tarnwel::driver {
 namespace {
 
-constexpr size_t minName = 2;
-constexpr size_t maxName = 24;
-
 template <class Row>
 const Row* named(const std::vector<Row>& rows, std::string_view name) {
     const auto found = std::ranges::find(rows, name, &Row::Name);
     return found == rows.end() ? nullptr : &*found;
-}
-
-bool wellFormed(std::string_view name) {
-    const auto letter = [](char c) { return c >= 'a' && c <= 'z'; };
-    return name.size() >= minName && name.size() <= maxName && letter(name[0]) &&
-           std::ranges::all_of(name, [&](char c) { return letter(c) || (c >= '0' && c <= '9'); });
-}
-
-template <class Row>
-Result<void> check(const Row& row, std::set<std::string_view>& taken) {
-    if (!wellFormed(row.Name)) {
-        return Errorf("driver {}: a name is {} to {} lower-case letters and digits",
-                      Quote(row.Name), minName, maxName);
-    }
-    if (Trim(row.Brand).empty()) return Errorf("driver {}: no brand", row.Name);
-    if (!taken.insert(row.Name).second) {
-        return Errorf("driver {}: the name is taken", row.Name);
-    }
-    return {};
 }
 
 template <class Row>
@@ -99,31 +76,6 @@ World Table::Open(const std::string& stateDir, Clock& clock, Logf logf) const {
         .NewClient = [](const http::ClientOptions& options) { return http::NewClient(options); },
         .Logf = std::move(logf),
     };
-}
-
-Result<void> Table::Check(const std::vector<std::string_view>& words) const {
-    std::set<std::string_view> taken(words.begin(), words.end());
-    for (const auto& row : Drivers) TRY(check(row, taken));
-    for (const auto& row : Absent) TRY(check(row, taken));
-
-    // `more` is a name that the order may contain beside the drivers'.
-    const auto checkOrder = [&](const Order& order, std::string_view more = "") -> Result<void> {
-        std::set<std::string_view> listed;
-        for (const auto name : order) {
-            const bool isKnown = Find(name) != nullptr || FindAbsent(name) != nullptr;
-            if (!isKnown && (more.empty() || name != more)) {
-                return Errorf("orders: no driver {}", Quote(name));
-            }
-            if (!listed.insert(name).second) return Errorf("orders: {} is listed twice", name);
-        }
-        return {};
-    };
-    for (const auto* order : {&Orders.Start, &Orders.Cameras, &Orders.Removal, &Orders.Accounts,
-                              &Orders.Names, &Orders.Keys}) {
-        TRY(checkOrder(*order));
-    }
-    TRY(checkOrder(Orders.Cards, "remove"));
-    return checkOrder(Orders.Files, "bridge");
 }
 
 }  // namespace tarnwel::driver

@@ -54,10 +54,6 @@ struct Table {
 
     // Uses the machine's files and network. `clock` must outlive it.
     World Open(const std::string& stateDir, Clock& clock, Logf logf) const;
-
-    // Checks the table. Every row has a brand and a valid name, which is unique and none of
-    // `words`. The orders list only those names, each at most once.
-    Result<void> Check(const std::vector<std::string_view>& words) const;
 };
 
 }  // namespace tarnwel::driver

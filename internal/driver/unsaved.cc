@@ -80,16 +80,12 @@ Result<void> Unsaved::Flush(const World& world) {
     return {};
 }
 
-void Unsaved::Restore(const World& world) {
-    const auto path = files::Join(world.Dir, fileName);
-    const auto kept = jsonfile::Load<std::vector<RenewedToken>>(path);
-    if (!kept) return world.Logf(kept.error().Text());
-    if (kept->empty()) return;
-    for (const auto& token : *kept) Put(token);
-    (void)Flush(world);
-}
-
 void Unsaved::Start(const World& world, Clock& clock) {
+    const auto kept = jsonfile::Load<std::vector<RenewedToken>>(files::Join(world.Dir, fileName));
+    if (!kept) world.Logf(kept.error().Text());
+    for (const auto& token : kept.value_or(std::vector<RenewedToken>())) Put(token);
+    if (!all().empty()) (void)Flush(world);
+
     const MutexLock lock(mutex);
     saver = std::make_unique<Saver>(
         clock, "renewed sign-ins", [this, world] { return Flush(world); }, world.Logf);

@@ -32,9 +32,8 @@ public:
     void Put(const RenewedToken& token);
     // Tries once. Fails if a token still waits.
     Result<void> Flush(const World& world);
-    // Tries the tokens of the last run. Call it before the accounts are read.
-    void Restore(const World& world);
-    // From now on, until Stop, each token is saved as soon as the disk takes it.
+    // Tries the tokens of the last run, so call it before the accounts are read. Until Stop, each
+    // further token is saved as soon as the disk takes it.
     void Start(const World& world, Clock& clock);
     void Stop();
 

@@ -39,13 +39,13 @@ TEST_F(UnsavedTokens, AreSavedOnceTheFileIsRepairedEvenAfterARestart) {
 
             folder.Write("accounts.json", c.mended);
             if (restart) {
-                Unsaved().Restore(home);
+                Unsaved().Start(home, clock);
             } else {
                 EXPECT_TRUE(unsaved.Flush(home));
             }
             EXPECT_EQ(Saved(), c.want) << c.name;
             folder.Write("accounts.json", R"({"lamp":[{"token":"r0"}]})");
-            Unsaved().Restore(home);
+            Unsaved().Start(home, clock);
             EXPECT_EQ(Saved(), "r0") << "nothing waits any more";
         }
     }

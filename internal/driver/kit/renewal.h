@@ -3,9 +3,7 @@
 #include <functional>
 #include <optional>
 
-#include "base/context.h"
-#include "base/mutex.h"
-#include "base/result.h"
+#include "base/turns.h"
 
 namespace tarnwel::driver {
 
@@ -34,14 +32,13 @@ public:
 
     // Runs `work` while no renewal runs, and waits for that: for a sign-in, or for saving the
     // tokens.
-    Result<void> Alone(const Context& context, const std::function<Result<void>()>& work);
+    Result<void> Alone(const Context& context, const std::function<Result<void>()>& work) {
+        TRY(const auto mine, turns.Take(context));
+        return work();
+    }
 
 private:
-    class turn;
-
-    Mutex mutex;
-    Condition released;
-    bool taken GUARDED_BY(mutex) = false;
+    Turns turns;
 };
 
 // The context for a request that may spend a refresh token: only the reply holds the next one. It

@@ -23,9 +23,15 @@ public:
     explicit SignInPause(const Backoff::Rule& rule) : pauses(rule) {}
 
     // Fails with the refusal during the pause, so that the log shows it once.
-    Result<void> MayTry(MonoTime now) const;
-    void Refused(const Error& why, MonoTime now);
-    void End();
+    Result<void> MayTry(MonoTime now) const {
+        if (!last || now >= last->until) return {};
+        return last->why;
+    }
+    void Refused(const Error& why, MonoTime now) { last = {why, now + pauses.Next()}; }
+    void End() {
+        last.reset();
+        pauses.Reset();
+    }
     bool WasRefused() const { return last.has_value(); }
 
 private:

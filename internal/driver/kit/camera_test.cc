@@ -1,4 +1,4 @@
-#include "internal/driver/kit/home_choices.h"
+#include "internal/driver/kit/camera.h"
 
 #include <gtest/gtest.h>
 
