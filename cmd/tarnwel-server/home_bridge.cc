@@ -6,7 +6,7 @@
 #include "internal/bridgerun/last_values.h"
 #include "internal/bridgerun/offers.h"
 #include "internal/helper/kind.h"
-#include "internal/matterbridge/shown.h"
+#include "internal/matterbridge/source.h"
 
 namespace tarnwel {
 namespace {

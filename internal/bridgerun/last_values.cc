@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "internal/matterbridge/shown.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::bridgerun {

@@ -7,7 +7,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "internal/bridge/children.h"
-#include "internal/matterbridge/config.h"
+#include "internal/matterbridge/source.h"
 
 namespace tarnwel::bridgerun {
 namespace {

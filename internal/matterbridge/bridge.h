@@ -2,19 +2,17 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
-#include <string>
-#include <vector>
 
 #include "base/log.h"
 #include "base/wait.h"
 #include "base/worker.h"
-#include "internal/matterbridge/config.h"
 #include "internal/matterbridge/source.h"
 #include "internal/matterbridge/time_limits.h"
 #include "matter/dm/node.h"
 
 namespace tarnwel::matterbridge {
+
+class link;
 
 // The Matter mirror: shows the HomeKit accessories of chosen drivers as bridged Matter devices too.
 // Each sensor, switch, light, valve, lock and thermostat is one endpoint. It keeps both sides in
@@ -39,20 +37,18 @@ public:
     // missing forgets it.
     Result<void> Add(const AddEndpoint& add, uint16_t parent, const NewGroups& groups);
 
-    size_t Len() const;
+    size_t Len() const { return links.size(); }
     // Waits until all changes so far, on either side, show on both.
     void Sync();
 
 private:
-    struct entry;
-
     Bridge(const std::string& folder, Clock& clock, const Logf& logf);
     void copyChanges();
 
     const Context root;
     Signal changed;
     timeLimits limits;
-    std::vector<entry> entries;  // by endpoint
+    std::vector<std::unique_ptr<link>> links;  // by endpoint
     std::optional<Worker> copier;
 };
 

@@ -7,7 +7,7 @@
 
 #include "base/join.h"
 #include "homekit/hap/builder.h"
-#include "internal/matterbridge/shown.h"
+#include "internal/matterbridge/source.h"
 #include "platform/json/value.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"

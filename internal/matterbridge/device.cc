@@ -7,7 +7,6 @@
 #include "matter/cluster/sensors.h"
 
 namespace tarnwel::matterbridge {
-
 namespace {
 
 namespace characteristic = hap::characteristic;

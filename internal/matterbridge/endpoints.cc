@@ -8,7 +8,6 @@
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::matterbridge {
-
 namespace {
 
 constexpr uint16_t minEndpoint = 1000;
@@ -27,10 +26,6 @@ uint16_t nextEndpoint(uint32_t wanted) {
         if (wanted >= range.first && wanted <= range.last) wanted = range.last + 1;
     }
     return static_cast<uint16_t>(std::clamp<uint32_t>(wanted, minEndpoint, noEndpoint));
-}
-
-bool isHelpers(uint16_t endpoint) {
-    return endpoint >= minEndpoint && nextEndpoint(endpoint) != endpoint;
 }
 
 // It changes with the number, so that controllers see a new device.
@@ -65,11 +60,9 @@ endpointNumbers::endpointNumbers(std::string path, const record& stored)
     : path(std::move(path)), stored(stored), now(stored) {
     // Start above every number in the file, even if "next" is lower.
     uint32_t next = now.next;
-    for (const auto& [key, endpoint] : now.endpoints)
-        next = std::max<uint32_t>(next, endpoint + 1U);
-    for (const auto& [key, endpoints] : now.retired) {
-        for (const uint16_t endpoint : endpoints) next = std::max<uint32_t>(next, endpoint + 1U);
-    }
+    const auto pass = [&](uint16_t endpoint) { next = std::max<uint32_t>(next, endpoint + 1U); };
+    for (const auto& [key, endpoint] : now.endpoints) pass(endpoint);
+    for (const auto& [key, endpoints] : now.retired) std::ranges::for_each(endpoints, pass);
     now.next = nextEndpoint(next);
 }
 
@@ -93,7 +86,7 @@ void endpointNumbers::retireIfUnfit(const std::string& key, uint32_t deviceType,
     if (known == now.endpoints.end()) return;
     const uint16_t endpoint = known->second;
     const auto was = now.types.find(key);
-    if (isHelpers(endpoint)) {
+    if (endpoint >= minEndpoint && nextEndpoint(endpoint) != endpoint) {
         logf("matter: {} overlaps a helper endpoint: endpoint {} retired", key, endpoint);
     } else if (was != now.types.end() && was->second != deviceType) {
         logf("matter: {} is now device type {:#06x}, was {:#06x}: endpoint {} retired", key,

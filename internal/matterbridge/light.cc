@@ -1,14 +1,14 @@
 // Devices that are switched on and off: plugs, switches and lights.
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/text.h"
-#include "internal/matterbridge/color.h"
 #include "internal/matterbridge/device.h"
+#include "matter/cluster/color_control.h"
 #include "matter/cluster/level_control.h"
 
 namespace tarnwel::matterbridge {
-
 namespace {
 
 namespace characteristic = hap::characteristic;
@@ -18,6 +18,138 @@ constexpr dm::DeviceType onOffLight{0x0100, 3};
 constexpr dm::DeviceType dimmableLight{0x0101, 3};
 constexpr dm::DeviceType colorTemperatureLight{0x010C, 4};
 constexpr dm::DeviceType extendedColorLight{0x010D, 4};
+
+constexpr double fullTurn = 360;
+// Matter and HomeKit have different steps: values within half a degree or percent are equal.
+constexpr double tolerance = 0.5;
+
+bool isTemperature(const cluster::Color& color) {
+    return color.Mode == cluster::ColorMode::Temperature;
+}
+
+// The colour of a light: hue with saturation, a colour temperature, or both.
+//
+// Matter knows which of the two a light shows. HomeKit doesn't: there, the one that changed last
+// counts. So this remembers HomeKit's colour at the last copy.
+class lightColor {
+public:
+    enum part : uint8_t { huePart, saturationPart, temperaturePart };
+    static constexpr part Parts[] = {huePart, saturationPart, temperaturePart};
+
+    lightColor(const hap::Service& service, std::shared_ptr<cluster::OnOff> onOff, Clock& clock);
+
+    bool hasHue() const { return hue != nullptr; }
+    bool isMissing() const { return !hue && !temperature; }
+    const std::shared_ptr<cluster::ColorControl>& control() const { return colorControl; }
+
+    // The write that gives HomeKit this part of the colour. Empty if the colour is told without it,
+    // and with `onlyNew` if HomeKit shows it already.
+    std::optional<write> partWrite(part which, const cluster::Color& wanted, bool onlyNew) const;
+
+    // Whether HomeKit's colour has changed since the last copy.
+    bool isStale() const { return snap() != seen; }
+    void copy(bool lit);
+    void wrote() { seen = snap(); }  // our own change doesn't decide the mode
+
+private:
+    struct values {
+        double hue = 0;
+        double saturation = 0;
+        int64_t mireds = 0;
+
+        bool operator==(const values&) const = default;
+    };
+
+    values snap() const;
+    bool goesByHue(bool temperatureMode) const;
+    uint16_t bounded(int64_t mireds) const;
+    cluster::Color fromHK(bool temperatureMode) const;
+
+    hap::CharacteristicPtr hue;  // both or neither
+    hap::CharacteristicPtr saturation;
+    hap::CharacteristicPtr temperature;  // may be missing
+    uint16_t minMireds = 140;
+    uint16_t maxMireds = 500;
+    std::shared_ptr<cluster::ColorControl> colorControl;
+    values seen;
+};
+
+lightColor::lightColor(const hap::Service& service, std::shared_ptr<cluster::OnOff> onOff,
+                       Clock& clock)
+    : hue(service.Char(characteristic::Hue)),
+      saturation(service.Char(characteristic::Saturation)),
+      temperature(service.Char(characteristic::ColorTemperature)) {
+    if (!hue || !saturation) hue = saturation = nullptr;
+    if (temperature && temperature->Min >= 1 && temperature->Max >= temperature->Min) {
+        minMireds = static_cast<uint16_t>(std::min<double>(*temperature->Min, cluster::maxMireds));
+        maxMireds = static_cast<uint16_t>(std::min<double>(*temperature->Max, cluster::maxMireds));
+    }
+    seen = snap();
+    const bool isWhite = seen.saturation == 0;
+    colorControl = cluster::NewColorControl(std::move(onOff), hasHue(), minMireds, maxMireds,
+                                            fromHK(isWhite), clock);
+}
+
+lightColor::values lightColor::snap() const {
+    values now;
+    if (hue) {
+        now.hue = real(*hue);
+        now.saturation = real(*saturation);
+    }
+    if (temperature) now.mireds = temperature->Wanted().WholeOr();
+    return now;
+}
+
+// A light with only one of the two forms uses that one for everything.
+bool lightColor::goesByHue(bool temperatureMode) const {
+    return hue && !(temperatureMode && temperature);
+}
+
+uint16_t lightColor::bounded(int64_t mireds) const {
+    return static_cast<uint16_t>(std::clamp<int64_t>(mireds, minMireds, maxMireds));
+}
+
+cluster::Color lightColor::fromHK(bool temperatureMode) const {
+    const values now = snap();
+    if (goesByHue(temperatureMode)) return cluster::HueSatColor(now.hue, now.saturation);
+    return {.Mode = cluster::ColorMode::Temperature, .Mireds = bounded(now.mireds)};
+}
+
+std::optional<write> lightColor::partWrite(part which, const cluster::Color& wanted,
+                                           bool onlyNew) const {
+    const bool byHue = goesByHue(isTemperature(wanted));
+    if (byHue == (which == temperaturePart)) return {};
+    const auto needed = [&](const hap::CharacteristicPtr& to, double value, const char* what,
+                            const char* unit) -> std::optional<write> {
+        const double apart = std::fabs(value - real(*to));
+        const double way = which == huePart ? std::min(apart, fullTurn - apart) : apart;
+        if (onlyNew && way < tolerance) return {};
+        const auto endTransition = [this, byHue](bool refused) {
+            if (refused) colorControl->Set(fromHK(!byHue));
+        };
+        return write{to, value, Format("{} {}{}", what, ShortestNumber(value), unit),
+                     endTransition};
+    };
+    switch (which) {
+        case huePart:
+            return needed(hue, std::fmod(std::round(wanted.HueSat().Hue), fullTurn), "hue", "°");
+        case saturationPart:
+            return needed(saturation, std::round(wanted.HueSat().Sat), "saturation", "%");
+        default:
+            return needed(temperature, bounded(std::llround(wanted.Temperature())),
+                          "colour temperature", " mireds");
+    }
+}
+
+void lightColor::copy(bool lit) {
+    const values before = std::exchange(seen, snap());
+    if (seen != before) return colorControl->Set(fromHK(seen.mireds != before.mireds));
+    if (!lit) return;
+    const cluster::Color shown = colorControl->Color();
+    for (const part one : Parts) {
+        if (partWrite(one, shown, true)) return colorControl->Set(fromHK(isTemperature(shown)));
+    }
+}
 
 constexpr int maxLevel = 254;
 
@@ -78,7 +210,8 @@ switched::switched(const hap::Service& service, Clock& clock)
     if (!brightness) return;
     seenPercent = percent();
     level = cluster::LevelControl::New(onOff, levelOf(percent()), clock);
-    color = lightColor::of(service, onOff, clock);
+    color = std::make_unique<lightColor>(service, onOff, clock);
+    if (color->isMissing()) color = nullptr;
 }
 
 dm::DeviceType switched::type() const {

@@ -103,7 +103,7 @@ void link::want(int rank, wish wanted) {
     if (copier == std::this_thread::get_id()) return;
     {
         const MutexLock lock(mutex);
-        wishes[rank] = {std::move(wanted), ++lastSerial};
+        wishes[rank] = {std::move(wanted)};
     }
     writer.Set({});
 }
@@ -125,11 +125,11 @@ std::optional<link::job> link::nextJob() {
         MutexLock lock(mutex);
         if (wishes.empty()) break;
         const auto first = wishes.extract(wishes.begin());
-        const uint64_t serial = lastSerial;
+        for (auto& [rank, other] : wishes) other.isEarlier = true;
         lock.Unlock();
         if (auto needed = first.mapped().make()) {
             writing = true;
-            return job{*std::move(needed), first.key(), serial};
+            return job{*std::move(needed), first.key()};
         }
     }
     copy();
@@ -156,8 +156,7 @@ void link::finish(const job& done, bool refused) {
     MutexLock lock(mutex);
     if (refused) {
         // The wishes from before this failure are dropped too. A later command gets its own try.
-        std::erase_if(wishes,
-                      [&](const auto& one) { return one.second.serial <= done.lastSerial; });
+        std::erase_if(wishes, [](const auto& one) { return one.second.isEarlier; });
     }
     const bool superseded = wishes.contains(done.rank);
     lock.Unlock();

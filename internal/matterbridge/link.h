@@ -36,6 +36,7 @@ namespace tarnwel::matterbridge {
 class link final : public hap::Watcher {
 public:
     struct parts {
+        std::string key;  // of its saved endpoint number
         uint16_t endpoint = 0;
         hap::AccessoryPtr accessory;
         hap::CharacteristicPtr main;  // the first that HomeKit can follow; it decides Reachable
@@ -55,16 +56,17 @@ public:
 
     void Changed() override;
 
+    const parts of;
+
 private:
     class gate;
     struct waiting {
         wish make;
-        uint64_t serial = 0;
+        bool isEarlier = false;  // than the write in progress
     };
     struct job {
         matterbridge::write write;
         int rank = 0;
-        uint64_t lastSerial = 0;  // of the last wish that existed when it began
     };
 
     template <class Command>
@@ -76,7 +78,6 @@ private:
     Result<void> carry(const write& what) const;
     void finish(const job& done, bool refused);
 
-    const parts of;
     Signal& wake;
     const Logf logf;
     std::atomic<bool> stale = false;  // HomeKit has changed since the last copy
@@ -89,7 +90,6 @@ private:
 
     Mutex mutex;  // may be locked while `turn` is held; no calls are made under it
     std::map<int, waiting> wishes GUARDED_BY(mutex);  // by rank
-    uint64_t lastSerial GUARDED_BY(mutex) = 0;
 
     LateWork writer;
     Lent<link> self{*this};  // for the clusters and the accessory, which outlive the link

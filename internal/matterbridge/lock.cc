@@ -2,7 +2,6 @@
 #include "matter/cluster/door_lock.h"
 
 namespace tarnwel::matterbridge {
-
 namespace {
 
 namespace characteristic = hap::characteristic;

@@ -8,7 +8,6 @@
 #include "internal/matterbridge/device.h"
 
 namespace tarnwel::matterbridge {
-
 namespace {
 
 namespace characteristic = hap::characteristic;

@@ -1,16 +1,19 @@
-#include "internal/matterbridge/shown.h"
+#include "internal/matterbridge/source.h"
 
-#include <optional>
+#include <algorithm>
 
+#include "base/text.h"
 #include "homekit/hap/makers.h"
 #include "internal/matterbridge/endpoints.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::matterbridge {
 
+static void Describe(json::Fields& fields, Config& config) { fields("drivers", config.Drivers); }
+
 namespace {
 
-constexpr std::string_view fileName = "matter-shown.json";
+constexpr std::string_view shownFile = "matter-shown.json";
 
 // The data that decides how a service is mirrored, and what its last value is found by.
 struct savedCharacteristic {
@@ -60,14 +63,14 @@ void Describe(json::Fields& fields, savedService& one) {
 }
 
 savedService recordOf(const shownService& shown) {
-    savedService saved{.from = shown.source,
-                       .aid = shown.source.Acc->AID,
-                       .iid = shown.service.IID,
-                       .type = shown.service.Type,
+    savedService saved{.from = *shown.source,
+                       .aid = shown.source->Acc->AID,
+                       .iid = shown.service->IID,
+                       .type = shown.service->Type,
                        .name = shown.name,
                        .model = shown.model};
     saved.from.Acc = nullptr;
-    for (const auto& one : shown.service.Chars) {
+    for (const auto& one : shown.service->Chars) {
         saved.characteristics.push_back({one->Type, one->IID, static_cast<uint8_t>(one->Format),
                                          one->Min, one->Max, one->ValidValues});
     }
@@ -100,8 +103,32 @@ Source sourceOf(const savedService& saved) {
 
 }  // namespace
 
+Result<Config> Parse(std::string_view text, const std::vector<std::string>& known) {
+    Config config;
+    const auto read = jsonfile::DecodeInto(text, config, json::Strict);
+    if (!read) return Wrap(ConfigFile, read.error());
+    for (const auto& driver : config.Drivers) {
+        if (std::ranges::count(known, driver) == 0) {
+            return Errorf("{}: no driver {}", ConfigFile, Quote(driver));
+        }
+        if (std::ranges::count(config.Drivers, driver) > 1) {
+            return Errorf("{}: {} listed twice", ConfigFile, driver);
+        }
+    }
+    return config;
+}
+
+Result<std::optional<Config>> Load(const std::string& folder,
+                                   const std::vector<std::string>& known) {
+    const auto text = files::Read(files::Join(folder, ConfigFile));
+    if (!text && Is(text.error(), system::ErrNotFound)) return std::optional<Config>();
+    if (!text) return text.error();
+    TRY(auto config, Parse(AsText(*text), known));
+    return std::optional(std::move(config));
+}
+
 Result<void> saveShown(const std::string& folder, const std::vector<shownService>& shown) {
-    const auto path = files::Join(folder, fileName);
+    const auto path = files::Join(folder, shownFile);
     std::vector<savedService> records;
     for (const auto& one : shown) records.push_back(recordOf(one));
     const auto before = jsonfile::Load<std::vector<savedService>>(path);
@@ -110,7 +137,7 @@ Result<void> saveShown(const std::string& folder, const std::vector<shownService
 }
 
 Result<std::vector<Source>> LastShown(const std::string& folder) {
-    const auto path = files::Join(folder, fileName);
+    const auto path = files::Join(folder, shownFile);
     std::vector<savedService> records;
     TRY(const bool isKnown, jsonfile::LoadInto(path, records));
     if (!isKnown) return Wrap(path, system::ErrNotFound);
