@@ -7,7 +7,6 @@
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::matterbridge {
-
 namespace {
 
 // The name has no ".json", so that snapshots leave it out: a restored file would close valves much
@@ -51,9 +50,14 @@ void timeLimits::load(const Logf& logf) {
 }
 
 void timeLimits::set(const std::string& key, std::optional<uint32_t> seconds, uint8_t level) {
+    if (!seconds) return put(key, {});
+    put(key, limit{*seconds, clock.Now().Mono + std::chrono::seconds(*seconds), level});
+}
+
+void timeLimits::put(const std::string& key, const std::optional<limit>& wanted) {
     const MutexLock lock(mutex);
-    if (seconds) {
-        limits[key] = {*seconds, clock.Now().Mono + std::chrono::seconds(*seconds), level};
+    if (wanted) {
+        limits[key] = *wanted;
     } else if (limits.erase(key) == 0) {
         return;
     }

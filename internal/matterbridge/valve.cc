@@ -5,7 +5,6 @@
 #include "matter/cluster/valve_control.h"
 
 namespace tarnwel::matterbridge {
-
 namespace {
 
 namespace characteristic = hap::characteristic;
@@ -14,6 +13,7 @@ using cluster::ValveState;
 constexpr dm::DeviceType waterValve{0x0042, 1};
 constexpr uint8_t generalFault = 0x01;
 constexpr double usualMaxSeconds = 3600;
+constexpr Duration closingTime = std::chrono::minutes(1);  // longer than any valve needs
 
 // HomeKit's Active is the requested state, and InUse says whether water flows. They are Matter's
 // target and current state.
@@ -24,7 +24,8 @@ constexpr double usualMaxSeconds = 3600;
 class valve final : public device {
 public:
     valve(const hap::Service& service, Clock& clock)
-        : active(service.Char(characteristic::Active)),
+        : clock(clock),
+          active(service.Char(characteristic::Active)),
           inUse(service.Char(characteristic::InUse)),
           duration(service.Char(characteristic::SetDuration)),
           remaining(service.Char(characteristic::RemainingDuration)),
@@ -37,14 +38,16 @@ public:
     void wrote(const write& what) override;
 
 private:
-    enum rank : uint8_t { durationRank, activeRank };
+    enum rank : uint8_t { durationRank, activeRank, stillOpenRank };
 
     std::optional<write> durationWrite(cluster::ValveControl::Seconds wanted) const;
     write openingWrite(cluster::ValveControl::Seconds time);
     write closingWrite();
+    ValveState state() const;
     void copyState();
     void copyTime(bool isThere);
 
+    Clock& clock;
     cluster::ValveControl::Seconds asked;  // the time of the last opening that was written
 
     const hap::CharacteristicPtr active;
@@ -53,6 +56,7 @@ private:
     const hap::CharacteristicPtr remaining;
     const hap::CharacteristicPtr fault;
     const std::shared_ptr<cluster::ValveControl> control;
+    std::optional<Timer> closing;
 };
 
 clusterList valve::connect(const wishSink& want) {
@@ -63,6 +67,13 @@ clusterList valve::connect(const wishSink& want) {
     control->OnDefault = [want, this](cluster::ValveControl::Seconds wanted) {
         want(durationRank, [this, wanted] { return durationWrite(wanted); });
     };
+    // Some devices accept "close" and stay open. Then Matter shows that they are.
+    closing.emplace(clock, [want, this] {
+        want(stillOpenRank, [this]() -> std::optional<write> {
+            if (control->State().Target == ValveState::Closed) control->Report(state());
+            return {};
+        });
+    });
     return {control};
 }
 
@@ -77,13 +88,23 @@ std::optional<write> valve::durationWrite(cluster::ValveControl::Seconds wanted)
 write valve::openingWrite(cluster::ValveControl::Seconds time) {
     asked = time;
     write opening{active, 1, "opening"};
-    if (time && duration) opening.with = {{duration.get(), int64_t{*time}}};
+    if (!time) return opening;
+    if (duration) {
+        opening.with = {{duration.get(), int64_t{*time}}};
+        return opening;
+    }
+    // Saved already while the valve opens: the program may be killed before it is told of that.
+    opening.putBack = [this, before = limits->get(key)](bool refused) {
+        if (refused) limits->put(key, before);
+    };
+    limits->set(key, time);
     return opening;
 }
 
 // If the valve stays open after its time, it is closed again.
 write valve::closingWrite() {
     limits->tryAgain(key);
+    closing->Set(closingTime);
     return {active, 0, "closing"};
 }
 
@@ -100,11 +121,14 @@ void valve::copy(hap::Presence now) {
     copyTime(now == hap::Presence::There);
 }
 
+ValveState valve::state() const {
+    return whole(inUse ? *inUse : *active) == 1 ? ValveState::Open : ValveState::Closed;
+}
+
 // Matter shows "transitioning" while HomeKit has the same target and the water hasn't followed yet.
 void valve::copyState() {
-    const bool flows = whole(inUse ? *inUse : *active) == 1;
     const bool isWanted = whole(*active) == 1;
-    const ValveState now = flows ? ValveState::Open : ValveState::Closed;
+    const ValveState now = state();
     const auto [current, target] = control->State();
     const bool underWay = target && isWanted == (target == ValveState::Open) && target != now;
     if (!underWay && (target || current != now)) control->Report(now);
