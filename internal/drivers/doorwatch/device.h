@@ -1,18 +1,24 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "base/clock.h"
 #include "base/log.h"
 #include "homekit/hap/builder.h"
-#include "internal/drivers/doorwatch/config.h"
 
 namespace tarnwel::doorwatch {
 
 // The same for all its accessories.
 inline constexpr const char* Manufacturer = "Tarnwel";
 inline constexpr const char* Model = "Door Reminder";
+
+struct Config {
+    std::string DelayText;           // as written: "30m"
+    Duration Delay{};                // how long a door may stay open; at least a minute
+    std::vector<std::string> Doors;  // at least one, all different
+};
 
 // Home automations use these accessories to remind people that a door was left open:
 //

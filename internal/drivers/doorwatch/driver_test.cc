@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/join.h"
-#include "internal/drivers/doorwatch/config.h"
 #include "tests/kit/driver/driver.h"
 #include "tests/kit/octets.h"
 
@@ -13,6 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 
 TEST(File, Check) {
+    const auto file = Driver().Files().at(0);
     const std::pair<const char*, std::string> cases[] = {
         {R"({"delay": "60s", "doors": ["Garage", "garage"]} and more)", "ok"},
         {R"({"delay": "59s", "doors": ["A"]})", "doorwatch.json: delay must be at least a minute"},
@@ -24,7 +24,7 @@ TEST(File, Check) {
         {R"({"delay": "1m", "doors": ["A"], "windows": []})", "doorwatch.json: "},
     };
     for (const auto& [text, start] : cases) {
-        EXPECT_EQ(kit::Show(File().Check(text)).substr(0, start.size()), start) << text;
+        EXPECT_EQ(kit::Show(file.Check(text)).substr(0, start.size()), start) << text;
     }
 }
 
