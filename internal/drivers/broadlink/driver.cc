@@ -121,12 +121,6 @@ Result<void> runCommand(const Call& call) {
     return command.Run(call);
 }
 
-Result<cards::StepResult> submit(const Context& context, const World& world,
-                                 const cards::Submitted& form) {
-    TRY(const auto saved, Link(context, world, form.Get("name"), form.Get("ip"), std::nullopt));
-    return cards::StepResult{.Found = {saved.NameOr(saved.MAC)}};
-}
-
 std::string count(const std::vector<Config>& saved) {
     return Plural(saved.size(), "device", "devices") + " added";
 }
@@ -153,7 +147,11 @@ std::vector<cards::Integration> makeCards(const World& world) {
                  .Optional = true},
             },
         .Submit = [world](const Context& context, int, const cards::Submitted& form,
-                          cards::Carried&) { return submit(context, world, form); },
+                          cards::Carried&) -> Result<cards::StepResult> {
+            TRY(const auto saved,
+                Link(context, world, form.Get("name"), form.Get("ip"), std::nullopt));
+            return cards::StepResult{.Found = {saved.NameOr(saved.MAC)}};
+        },
         .Status = Accounts.Status(world, count,
                                   "Adding a device again updates its address and keeps its codes."),
     }};

@@ -42,12 +42,6 @@ Result<void> runCommand(const Call& call) {
     return command.Run(call);
 }
 
-Result<cards::StepResult> submit(const Context& context, const World& world,
-                                 const cards::Submitted& form) {
-    TRY(const auto saved, Link(context, world, form.Get("host"), form.Get("name")));
-    return cards::StepResult{.Found = {saved.Label() + " (receiver)"}};
-}
-
 std::string count(const std::vector<Account>& saved) {
     return Plural(saved.size(), "receiver", "receivers");
 }
@@ -64,7 +58,10 @@ std::vector<cards::Integration> makeCards(const World& world) {
         .Fields = {{.Name = "host", .Label = "IP address"},
                    {.Name = "name", .Label = "Name in the Home app", .Optional = true}},
         .Submit = [world](const Context& context, int, const cards::Submitted& form,
-                          cards::Carried&) { return submit(context, world, form); },
+                          cards::Carried&) -> Result<cards::StepResult> {
+            TRY(const auto saved, Link(context, world, form.Get("host"), form.Get("name")));
+            return cards::StepResult{.Found = {saved.Label() + " (receiver)"}};
+        },
         .Status = Accounts.Status(world, count, "Adding one again updates its address."),
     }};
 }

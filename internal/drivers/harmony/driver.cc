@@ -49,13 +49,6 @@ Result<void> runCommand(const Call& call) {
     return command.Run(call);
 }
 
-Result<cards::StepResult> submit(const Context& context, const World& world,
-                                 const cards::Submitted& form) {
-    TRY(const auto saved, Link(context, world, form.Get("host"), form.Get("name")));
-    return cards::StepResult{
-        .Found = {Format("{} ({} activities)", saved.Label(), saved.ActivityCount())}};
-}
-
 std::string count(const std::vector<Account>& saved) { return Plural(saved.size(), "hub", "hubs"); }
 
 std::vector<cards::Integration> makeCards(const World& world) {
@@ -75,7 +68,11 @@ std::vector<cards::Integration> makeCards(const World& world) {
                 {.Name = "name", .Label = "Name in the Home app", .Optional = true},
             },
         .Submit = [world](const Context& context, int, const cards::Submitted& form,
-                          cards::Carried&) { return submit(context, world, form); },
+                          cards::Carried&) -> Result<cards::StepResult> {
+            TRY(const auto saved, Link(context, world, form.Get("host"), form.Get("name")));
+            return cards::StepResult{
+                .Found = {Format("{} ({} activities)", saved.Label(), saved.ActivityCount())}};
+        },
         .Status = Accounts.Status(world, count,
                                   "Adding it again reads its activities and address again."),
     }};

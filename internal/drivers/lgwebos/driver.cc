@@ -46,13 +46,6 @@ Result<void> runCommand(const Call& call) {
     return command.Run(call);
 }
 
-Result<cards::StepResult> submit(const Context& context, const World& world,
-                                 const cards::Submitted& form) {
-    const Account typed{.Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
-    TRY(const auto saved, Link(context, world, typed));
-    return cards::StepResult{.Found = {saved.NameOr("LG TV") + " (Television)"}};
-}
-
 std::string count(const std::vector<Account>& saved) {
     return Plural(saved.size(), "TV", "TVs") + " added";
 }
@@ -78,7 +71,12 @@ std::vector<cards::Integration> makeCards(const World& world) {
                  .Help = "Settings, Support, TV Information; it turns the TV on"},
             },
         .Submit = [world](const Context& context, int, const cards::Submitted& form,
-                          cards::Carried&) { return submit(context, world, form); },
+                          cards::Carried&) -> Result<cards::StepResult> {
+            const Account typed{
+                .Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
+            TRY(const auto saved, Link(context, world, typed));
+            return cards::StepResult{.Found = {saved.NameOr("LG TV") + " (Television)"}};
+        },
         .Status = Accounts.Status(
             world, count, "Adding the same TV again pairs it again and updates its address."),
     }};

@@ -58,21 +58,6 @@ Result<void> runCommand(const Call& call) {
     return command.Run(call);
 }
 
-// The TV stays saved, whatever it answers.
-Result<cards::StepResult> submit(const Context& context, const World& world,
-                                 const cards::Submitted& form) {
-    const Account typed{.Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
-    TRY(const auto saved, Link(world, typed));
-    cards::StepResult result{.Found = {saved.Label()}};
-    if (const auto allowed = RemoteOf(world, saved).Knock(context); !allowed) {
-        if (Is(allowed.error(), ErrNotAllowed)) return allowed.error();
-        result.Note =
-            "The TV didn't answer, so it will ask to allow the Tarnwel Helper the first time the "
-            "Home app turns it off or changes the volume.";
-    }
-    return result;
-}
-
 std::string count(const std::vector<Account>& saved) { return Plural(saved.size(), "TV", "TVs"); }
 
 std::vector<cards::Integration> makeCards(const World& world) {
@@ -97,8 +82,21 @@ std::vector<cards::Integration> makeCards(const World& world) {
                          "connected (wired or Wi-Fi)."},
                 {.Name = "name", .Label = "Name", .Optional = true},
             },
+        // The TV stays saved, whatever it answers.
         .Submit = [world](const Context& context, int, const cards::Submitted& form,
-                          cards::Carried&) { return submit(context, world, form); },
+                          cards::Carried&) -> Result<cards::StepResult> {
+            const Account typed{
+                .Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
+            TRY(const auto saved, Link(world, typed));
+            cards::StepResult result{.Found = {saved.Label()}};
+            if (const auto allowed = RemoteOf(world, saved).Knock(context); !allowed) {
+                if (Is(allowed.error(), ErrNotAllowed)) return allowed.error();
+                result.Note =
+                    "The TV didn't answer, so it will ask to allow the Tarnwel Helper the first "
+                    "time the Home app turns it off or changes the volume.";
+            }
+            return result;
+        },
         .Status = Accounts.Status(world, count, "Adding the same TV again updates it."),
     }};
 }

@@ -46,14 +46,6 @@ Result<void> runCommand(const Call& call) {
     return command.Run(call);
 }
 
-Result<cards::StepResult> submit(const Context& context, const World& world,
-                                 const cards::Submitted& form) {
-    TRY(const auto saved, Link(context, world, form.Get("host")));
-    cards::StepResult result;
-    for (const auto& player : saved.Players) result.Found.push_back(player.Name() + " (Sonos)");
-    return result;
-}
-
 std::string count(const std::vector<Account>& saved) {
     size_t rooms = 0;
     for (const auto& account : saved) rooms += account.Players.size();
@@ -72,7 +64,14 @@ std::vector<cards::Integration> makeCards(const World& world) {
         .Drivers = {"sonos"},
         .Fields = {{.Name = "host", .Label = "IP address"}},
         .Submit = [world](const Context& context, int, const cards::Submitted& form,
-                          cards::Carried&) { return submit(context, world, form); },
+                          cards::Carried&) -> Result<cards::StepResult> {
+            TRY(const auto saved, Link(context, world, form.Get("host")));
+            cards::StepResult result;
+            for (const auto& player : saved.Players) {
+                result.Found.push_back(player.Name() + " (Sonos)");
+            }
+            return result;
+        },
         .Status = Accounts.Status(world, count, "Adding one again finds new rooms and addresses."),
     }};
 }

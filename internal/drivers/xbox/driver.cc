@@ -46,13 +46,6 @@ Result<void> runCommand(const Call& call) {
     return command.Run(call);
 }
 
-Result<cards::StepResult> submit(const World& world, const cards::Submitted& form) {
-    const Account typed{
-        .ID = form.Get("liveid"), .Name = form.Get("name"), .Address = form.Get("address")};
-    TRY(const auto saved, Link(world, typed));
-    return cards::StepResult{.Found = {saved.NameInHome() + " (Xbox)"}};
-}
-
 std::string count(const std::vector<Account>& saved) { return Format("{} consoles", saved.size()); }
 
 std::vector<cards::Integration> makeCards(const World& world) {
@@ -78,7 +71,12 @@ std::vector<cards::Integration> makeCards(const World& world) {
                 {.Name = "name", .Label = "Name in Home", .Optional = true},
             },
         .Submit = [world](const Context&, int, const cards::Submitted& form,
-                          cards::Carried&) { return submit(world, form); },
+                          cards::Carried&) -> Result<cards::StepResult> {
+            const Account typed{
+                .ID = form.Get("liveid"), .Name = form.Get("name"), .Address = form.Get("address")};
+            TRY(const auto saved, Link(world, typed));
+            return cards::StepResult{.Found = {saved.NameInHome() + " (Xbox)"}};
+        },
         .Status = Accounts.Status(world, count, "Add another console here."),
     }};
 }
