@@ -16,6 +16,10 @@ constexpr size_t maxAnswerSize = 1 << 20;
 constexpr int64_t actionFailed = 501;
 constexpr int64_t transitionNotAvailable = 701;
 
+constexpr std::string_view transport = "/MediaRenderer/AVTransport";
+constexpr std::string_view rendering = "/MediaRenderer/RenderingControl";
+constexpr std::string_view topology = "/ZoneGroupTopology";
+
 // A player has one instance of each service, and one channel for the whole room.
 constexpr std::pair instance{"InstanceID", "0"};
 constexpr std::pair channel{"Channel", "Master"};
@@ -28,13 +32,6 @@ bool hasCode(const Error& error, int64_t code) {
 int percent(int64_t level) { return static_cast<int>(std::clamp<int64_t>(level, 0, 100)); }
 
 }  // namespace
-
-const Client::service Client::transport{"/MediaRenderer/AVTransport/Control",
-                                        "urn:schemas-upnp-org:service:AVTransport:1"};
-const Client::service Client::rendering{"/MediaRenderer/RenderingControl/Control",
-                                        "urn:schemas-upnp-org:service:RenderingControl:1"};
-const Client::service Client::topology{"/ZoneGroupTopology/Control",
-                                       "urn:schemas-upnp-org:service:ZoneGroupTopology:1"};
 
 std::unique_ptr<http::Client> NewWebClient(const driver::World& world) {
     return world.NewClient({.Limit = RequestTimeout});
@@ -131,15 +128,17 @@ Result<void> Client::SetMute(const Context& context, bool mute) const {
     return {};
 }
 
-Result<Leaves> Client::call(const Context& context, const service& at, std::string_view action,
-                            const Arguments& arguments) const {
+Result<Leaves> Client::call(const Context& context, std::string_view service,
+                            std::string_view action, const Arguments& arguments) const {
+    const auto type =
+        Format("urn:schemas-upnp-org:service:{}:1", service.substr(service.rfind('/') + 1));
     http::ClientRequest request{
         .Method = "POST",
         .Headers = {{"Content-Type", R"(text/xml; charset="utf-8")"},
-                    {"SOAPACTION", Format(R"("{}#{}")", at.type, action)}},
-        .Body = Envelope(at.type, action, arguments),
+                    {"SOAPACTION", Format(R"("{}#{}")", type, action)}},
+        .Body = Envelope(type, action, arguments),
     };
-    TRY(const auto response, fetch(context, at.path, std::move(request)));
+    TRY(const auto response, fetch(context, Format("{}/Control", service), std::move(request)));
     if (response.Status == 200) return ParseAnswer(response.Body);
     if (const auto code = FaultCode(response.Body)) {
         return Error(Format("sonos: upnp error {}", *code), std::make_shared<UPnPError>(*code));

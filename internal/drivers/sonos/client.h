@@ -40,15 +40,7 @@ public:
     Result<void> SetMute(const Context& context, bool mute) const;
 
 private:
-    struct service {
-        std::string_view path;
-        std::string_view type;
-    };
-    static const service transport;
-    static const service rendering;
-    static const service topology;
-
-    Result<Leaves> call(const Context& context, const service& at, std::string_view action,
+    Result<Leaves> call(const Context& context, std::string_view service, std::string_view action,
                         const Arguments& arguments) const;
     // Subscribes to the topology and returns the first event, which contains all of it.
     Result<Leaves> firstEvent(const Context& context) const;

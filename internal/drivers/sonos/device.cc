@@ -29,32 +29,9 @@ std::string firmware(std::string_view text) {
 
 }  // namespace
 
-Common::Common(const driver::Env& env, const Account& account)
-    : Life(env.Ctx), Web(NewWebClient(env)), Topology(account), Logf(env.Logf) {}
-
-// A player that doesn't describe itself counts as the right one.
-Result<void> Common::identify(const Context& context, const Topology::Place& place) {
-    MutexLock lock(mutex);
-    const auto found = players.find(place.Host);
-    if (found != players.end() && found->second == place.Player) return {};
-    lock.Unlock();
-
-    const auto said = Client(*Web, place.Host).Describe(context);
-    TRY(driver::CheckIdentity(place.Player, said ? said->ID : ""));
-    lock.Lock();
-    if (players.size() >= maxPlayers) players.clear();  // they are identified again
-    players[place.Host] = place.Player;
-    return {};
-}
-
-void Common::doubt(const Topology::Place& place) {
-    const MutexLock lock(mutex);
-    players.erase(place.Host);
-}
-
-Result<std::unique_ptr<Device>> Device::New(Common& common, const Player& player,
+Result<std::unique_ptr<Device>> Device::New(Household& household, const Player& player,
                                             hap::IDSource& ids) {
-    std::unique_ptr<Device> device(new Device(common, player));
+    std::unique_ptr<Device> device(new Device(household, player));
     const auto name = player.Name();
     hap::Builder builder(ids, player.DeviceKey(),
                          {.Name = name,
@@ -71,29 +48,29 @@ Result<std::unique_ptr<Device>> Device::New(Common& common, const Player& player
     return device;
 }
 
-Device::Device(Common& household, Player saved)
-    : common(household),
+Device::Device(Household& owner, Player saved)
+    : household(owner),
       player(std::move(saved)),
       playing(hap::On()),
       audible(hap::On()),
       volume(hap::Brightness()) {
     playing->OnWrite = [this](const hap::Value& value) {
         const bool play = value.TruthOr();
-        return write(Format("play {}", play), common.Topology.CoordinatorOf(player.ID),
+        return write(Format("play {}", play), household.Topology.CoordinatorOf(player.ID),
                      [&](const Context& context, const Client& coordinator) {
                          return play ? coordinator.Play(context) : coordinator.Pause(context);
                      });
     };
     audible->OnWrite = [this](const hap::Value& value) {
         const bool mute = !value.TruthOr();
-        return write(Format("mute {}", mute), common.Topology.RoomOf(player.ID),
+        return write(Format("mute {}", mute), household.Topology.RoomOf(player.ID),
                      [&](const Context& context, const Client& room) {
                          return room.SetMute(context, mute);
                      });
     };
     volume->OnWrite = [this](const hap::Value& value) {
         const auto level = value.WholeOr();
-        return write(Format("volume {}", level), common.Topology.RoomOf(player.ID),
+        return write(Format("volume {}", level), household.Topology.RoomOf(player.ID),
                      [&](const Context& context, const Client& room) {
                          return room.SetVolume(context, level);
                      });
@@ -103,13 +80,13 @@ Device::Device(Common& household, Player saved)
 Result<void> Device::write(const std::string& what, const Topology::Place& to,
                            const request& make) {
     // The time limit starts after the wait for an earlier write, which may get no answer.
-    TRY(const auto mine, writing.Take(Scope(common.Life, RequestTimeout)));
-    const Scope limited(common.Life, RequestTimeout);
+    TRY(const auto mine, writing.Take(Scope(household.Life, RequestTimeout)));
+    const Scope limited(household.Life, RequestTimeout);
     writesBegun++;
     auto done =
-        common.Ask(limited, to, [&](const Client& client) { return make(limited, client); });
+        household.Ask(limited, to, [&](const Client& client) { return make(limited, client); });
     writesEnded++;
-    if (!done) common.Logf("sonos {}: {}: {}", player.Room, what, done.error());
+    if (!done) household.Logf("sonos {}: {}: {}", player.Room, what, done.error());
     return done;
 }
 
@@ -124,14 +101,14 @@ Result<void> Device::Poll(const Context& context) {
 
 Result<void> Device::read(const Context& context) {
     const uint64_t ended = writesEnded;
-    const auto room = common.Topology.RoomOf(player.ID);
+    const auto room = household.Topology.RoomOf(player.ID);
     TRY(const bool plays,
-        common.Ask(context, common.Topology.CoordinatorOf(player.ID),
-                   [&](const Client& coordinator) { return coordinator.Playing(context); }));
+        household.Ask(context, household.Topology.CoordinatorOf(player.ID),
+                      [&](const Client& coordinator) { return coordinator.Playing(context); }));
     TRY(const int level,
-        common.Ask(context, room, [&](const Client& own) { return own.Volume(context); }));
+        household.Ask(context, room, [&](const Client& own) { return own.Volume(context); }));
     TRY(const bool muted,
-        common.Ask(context, room, [&](const Client& own) { return own.Muted(context); }));
+        household.Ask(context, room, [&](const Client& own) { return own.Muted(context); }));
     // A write may have changed the values; the next poll shows them.
     if (writesBegun != ended) return {};
     playing->SetValue(plays);
@@ -141,9 +118,13 @@ Result<void> Device::read(const Context& context) {
 }
 
 Household::Household(const driver::Env& env, const Account& account)
-    : common(env, account), informant(account.Host) {
+    : Life(env.Ctx),
+      Topology(account),
+      Logf(env.Logf),
+      web(NewWebClient(env)),
+      informant(account.Host) {
     for (const auto& player : account.Players) {
-        if (auto device = Device::New(common, player, env.IDs)) {
+        if (auto device = Device::New(*this, player, env.IDs)) {
             devices.push_back(*std::move(device));
         } else {
             env.Logf("sonos {}: {}; skipped", player.Room, device.error());
@@ -164,6 +145,26 @@ void Household::Run(const Context& context, const driver::Report& report) {
     });
 }
 
+// A player that doesn't describe itself counts as the right one.
+Result<void> Household::identify(const Context& context, const Topology::Place& place) {
+    MutexLock lock(mutex);
+    const auto found = players.find(place.Host);
+    if (found != players.end() && found->second == place.Player) return {};
+    lock.Unlock();
+
+    const auto said = Client(*web, place.Host).Describe(context);
+    TRY(driver::CheckIdentity(place.Player, said ? said->ID : ""));
+    lock.Lock();
+    if (players.size() >= maxPlayers) players.clear();  // they are identified again
+    players[place.Host] = place.Player;
+    return {};
+}
+
+void Household::doubt(const Topology::Place& place) {
+    const MutexLock lock(mutex);
+    players.erase(place.Host);
+}
+
 // Polls the rooms in parallel, since a silent one takes 5 s.
 Result<void> Household::poll(const Context& context) {
     auto first = readTopology(context);
@@ -182,10 +183,10 @@ Result<void> Household::poll(const Context& context) {
 
 // Asks the player that answered last. If it is silent, asks all players at once.
 Result<void> Household::readTopology(const Context& context) {
-    auto groups = Client(*common.Web, informant).Groups(context);
+    auto groups = Client(*web, informant).Groups(context);
     if (!groups) groups = askAll(context);
     if (!groups) return Wrap("sonos topology", groups.error());
-    common.Topology.Follow(*groups);
+    Topology.Follow(*groups);
     return {};
 }
 
@@ -194,9 +195,9 @@ Result<std::vector<Group>> Household::askAll(const Context& context) {
     Mutex mutex;
     Result<std::vector<Group>> first = Error("nobody answers");
     Threads threads;
-    for (const auto& host : common.Topology.HostsToAsk()) {
+    for (const auto& host : Topology.HostsToAsk()) {
         const auto ask = [&, host] {
-            auto groups = Client(*common.Web, host).Groups(asking);
+            auto groups = Client(*web, host).Groups(asking);
             const MutexLock lock(mutex);
             if (first) return;
             if (groups) informant = host;

@@ -13,34 +13,7 @@
 
 namespace tarnwel::sonos {
 
-// Shared by the rooms of a household. Any thread may call it.
-class Common {
-public:
-    Common(const driver::Env& env, const Account& account);
-
-    // Makes a request to a player after checking its identity.
-    template <class Request>
-    auto Ask(const Context& context, const Topology::Place& place, const Request& request)
-        -> decltype(request(std::declval<Client>())) {
-        TRY(identify(context, place));
-        auto outcome = request(Client(*Web, place.Host));
-        if (!outcome && As<UPnPError>(outcome.error()) == nullptr) doubt(place);
-        return outcome;
-    }
-
-    const Context Life;  // the bridge's
-    const std::unique_ptr<http::Client> Web;
-    sonos::Topology Topology;
-    const tarnwel::Logf Logf;
-
-private:
-    Result<void> identify(const Context& context, const Topology::Place& place);
-    void doubt(const Topology::Place& place);
-
-    Mutex mutex;
-    // With checked identities, by host.
-    std::map<std::string, std::string> players GUARDED_BY(mutex);
-};
+class Household;
 
 // A room as an accessory. A switch plays and pauses the room's whole group. A light's brightness is
 // the room's own volume, and the light is off while the room is muted.
@@ -49,8 +22,8 @@ private:
 // functions are for one thread at a time.
 class Device {
 public:
-    // `common` must outlive the device.
-    static Result<std::unique_ptr<Device>> New(Common& common, const Player& player,
+    // `household` must outlive the device.
+    static Result<std::unique_ptr<Device>> New(Household& household, const Player& player,
                                                hap::IDSource& ids);
 
     const hap::AccessoryPtr& Accessory() const { return accessory; }
@@ -60,11 +33,11 @@ public:
 private:
     using request = std::function<Result<void>(const Context&, const Client&)>;
 
-    Device(Common& common, Player player);
+    Device(Household& household, Player player);
     Result<void> read(const Context& context);
     Result<void> write(const std::string& what, const Topology::Place& to, const request& make);
 
-    Common& common;
+    Household& household;
     const Player player;
 
     const hap::CharacteristicPtr playing;
@@ -88,13 +61,36 @@ public:
     // Polls until the context ends. Reports the first failure of each poll, or success.
     void Run(const Context& context, const driver::Report& report);
 
+    // The rest is for its rooms, on any thread.
+
+    // Makes a request to a player after checking its identity.
+    template <class Request>
+    auto Ask(const Context& context, const Topology::Place& place, const Request& request)
+        -> decltype(request(std::declval<Client>())) {
+        TRY(identify(context, place));
+        auto outcome = request(Client(*web, place.Host));
+        if (!outcome && As<UPnPError>(outcome.error()) == nullptr) doubt(place);
+        return outcome;
+    }
+
+    const Context Life;  // the bridge's
+    sonos::Topology Topology;
+    const tarnwel::Logf Logf;
+
 private:
+    Result<void> identify(const Context& context, const Topology::Place& place);
+    void doubt(const Topology::Place& place);
     Result<void> poll(const Context& context);
     Result<void> readTopology(const Context& context);
     Result<std::vector<Group>> askAll(const Context& context);
 
-    Common common;
+    const std::unique_ptr<http::Client> web;
     std::string informant;  // the host that last reported the groups; only the poll uses it
+
+    Mutex mutex;
+    // With checked identities, by host.
+    std::map<std::string, std::string> players GUARDED_BY(mutex);
+
     std::vector<std::unique_ptr<Device>> devices;
 };
 

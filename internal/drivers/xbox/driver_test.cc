@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "internal/drivers/xbox/account.h"
-#include "internal/drivers/xbox/packet.h"
+#include "internal/drivers/xbox/client.h"
 #include "platform/net/udp.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"

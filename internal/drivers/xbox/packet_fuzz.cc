@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "internal/drivers/xbox/packet.h"
+#include "internal/drivers/xbox/client.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* octets, size_t size) {
     const auto found = tarnwel::xbox::ParseDiscovery({octets, size});
