@@ -10,10 +10,34 @@
 
 #include "base/mutex.h"
 #include "base/stream.h"
-#include "internal/drivers/denon/state.h"
 #include "platform/http/client.h"
 
 namespace tarnwel::denon {
+
+inline constexpr int MaxVolume = 98;
+
+// The main zone's state, as far as it was reported.
+struct State {
+    std::optional<bool> Power;
+    std::optional<std::string> Input;  // the source's code: "SAT/CBL"
+    std::optional<int> Volume;         // the level in dB plus 80
+    std::optional<bool> Mute;
+};
+
+// Parses a status line such as "MV505". Nothing if it reports none of the above.
+std::optional<State> ParseLine(std::string_view line);
+
+struct DeviceInfo {
+    std::string Brand;
+    std::string Model;
+    std::string MAC;  // in the form of net::MAC; may be empty
+};
+
+// Receivers since 2016 answer a list of questions; older ones serve a status document.
+std::string StatusQuestions();
+Result<State> ParseAnswers(std::string_view document);
+Result<State> ParseStatus(std::string_view document);
+Result<DeviceInfo> ParseDeviceInfo(std::string_view document);
 
 // The two connections to one receiver: its control port, which takes commands and reports every
 // change in a status line, and its web server, which also works while another client has that port.

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
 #include "base/text.h"
-#include "internal/drivers/denon/state.h"
+#include "internal/drivers/denon/client.h"
 
 using namespace tarnwel;
 

@@ -1,8 +1,7 @@
-#include "internal/drivers/denon/state.h"
-
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "internal/drivers/denon/client.h"
 
 namespace tarnwel::denon {
 namespace {
