@@ -33,16 +33,13 @@ timeLimits::timeLimits(const std::string& folder, Clock& clock, const Logf& logf
       clock(clock),
       saver(
           clock, "matter: time limits", [this] { return save(); }, logf) {
-    load(logf);
-}
-
-// The clock may be wrong after a power cut. So a valve stays open for at most its full time again.
-void timeLimits::load(const Logf& logf) {
-    const auto saved = jsonfile::Load<std::map<std::string, record>>(path);
-    if (!saved) return logf("matter: {}", saved.error());
+    using records = std::map<std::string, record>;
+    const auto saved = jsonfile::Load<records>(path);
+    if (!saved) logf("matter: {}", saved.error());
     const Moment now = clock.Now();
     const MutexLock lock(mutex);
-    for (const auto& [key, one] : *saved) {
+    // The clock may be wrong after a power cut. So a valve stays open for at most its full time again.
+    for (const auto& [key, one] : saved.value_or(records())) {
         const Duration whole = std::chrono::seconds(one.seconds);
         const Duration left = std::clamp(one.until - now.Wall, Duration(), whole);
         limits[key] = {one.seconds, now.Mono + left, one.level};

@@ -33,7 +33,6 @@ public:
     void put(const std::string& key, const std::optional<limit>& wanted);
 
 private:
-    void load(const Logf& logf);
     Result<void> save();
 
     const std::string path;

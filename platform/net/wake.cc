@@ -16,9 +16,9 @@ constexpr int wakePackets = 3;  // some may get lost
 
 struct notation {
     char separator;
-    size_t groups;
+    size_t digits;  // in each group
 };
-constexpr notation notations[] = {{':', 6}, {'-', 6}, {'.', 3}};
+constexpr notation notations[] = {{':', 2}, {'-', 2}, {'.', 4}};
 
 }  // namespace
 
@@ -26,9 +26,9 @@ std::string TypedMAC(std::string_view text) {
     text = Trim(text);
     for (const auto& form : notations) {
         const auto groups = Split(text, form.separator);
-        const bool isEven = std::ranges::all_of(
-            groups, [&](std::string_view group) { return group.size() == groups[0].size(); });
-        if (groups.size() == form.groups && isEven) return MAC(text);
+        const bool areWhole = std::ranges::all_of(
+            groups, [&](std::string_view group) { return group.size() == form.digits; });
+        if (areWhole) return MAC(text);
     }
     return "";
 }

@@ -15,7 +15,7 @@ TEST(Wake, TypedAddresses) {
     }
     for (const auto* text :
          {"", "a823fe010203", "a8:23:fe:01:02", "a8:23:fe:01:02:03:04:05", "a8:23-fe:01:02:03",
-          "a8:23:fe:1:02:003", "a8:23:fe:01:02:0g", "a8:2:3f:e0:10:20:3"}) {
+          "a8:23:fe:1:02:003", "a8:23:fe:01:02:0g", "a8-:23-:fe-:01-:02-:03-"}) {
         EXPECT_EQ(TypedMAC(text), "") << text;
     }
 }
