@@ -1,4 +1,3 @@
-#include "internal/drivers/broadlink/packet.h"
 
 #include <gtest/gtest.h>
 

@@ -35,6 +35,12 @@ constexpr size_t maxDocumentSize = 1 << 20;
 constexpr std::string_view questions[] = {"GetAllZonePowerStatus", "GetAllZoneSource",
                                           "GetAllZoneVolume", "GetAllZoneMuteStatus"};
 
+std::string statusQuestions() {
+    std::string list;
+    for (const auto question : questions) list += Format(R"(<cmd id="1">{}</cmd>)", question);
+    return Format(R"(<?xml version="1.0" encoding="utf-8"?><tx>{}</tx>)", list);
+}
+
 constexpr double volumeAtZeroDecibels = 80;
 constexpr std::string_view marantzCode = "1";
 
@@ -100,12 +106,6 @@ std::optional<State> ParseLine(std::string_view line) {
         if (step) return State{.Volume = *step};
     }
     return std::nullopt;
-}
-
-std::string StatusQuestions() {
-    std::string list;
-    for (const auto question : questions) list += Format(R"(<cmd id="1">{}</cmd>)", question);
-    return Format(R"(<?xml version="1.0" encoding="utf-8"?><tx>{}</tx>)", list);
 }
 
 Result<State> ParseAnswers(std::string_view document) {
@@ -229,7 +229,7 @@ Result<State> Client::Status(const Context& context) {
         if (document) return ParseStatus(*document);
         if (!isNew) return document.error();
     }
-    TRY(const auto document, ask(context, "/goform/AppCommand.xml", StatusQuestions()));
+    TRY(const auto document, ask(context, "/goform/AppCommand.xml", statusQuestions()));
     return ParseAnswers(document);
 }
 

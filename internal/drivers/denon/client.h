@@ -34,7 +34,6 @@ struct DeviceInfo {
 };
 
 // Receivers since 2016 answer a list of questions; older ones serve a status document.
-std::string StatusQuestions();
 Result<State> ParseAnswers(std::string_view document);
 Result<State> ParseStatus(std::string_view document);
 Result<DeviceInfo> ParseDeviceInfo(std::string_view document);

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "internal/driver/kit/saved.h"
-#include "internal/drivers/harmony/message.h"
+#include "internal/drivers/harmony/client.h"
 
 namespace tarnwel::harmony {
 

@@ -5,15 +5,52 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <variant>
 #include <vector>
 
 #include "base/thread.h"
 #include "internal/driver/world.h"
-#include "internal/drivers/harmony/message.h"
 #include "platform/http/message.h"
+#include "platform/json/record.h"
 #include "platform/websocket/conn.h"
 
+// A hub's messages. Its ids and codes are numbers or texts; here all are texts.
 namespace tarnwel::harmony {
+
+// The data for opening a session with a hub.
+struct Hub {
+    std::string RemoteID;
+    std::string Domain;
+};
+
+struct Activity {
+    std::string ID;
+    std::string Label;
+};
+
+void Describe(json::Fields& fields, Activity& activity);
+
+inline constexpr const char* AllOff = "-1";  // the current activity while none runs
+
+Result<Hub> ParseProvision(std::string_view body);
+
+// Reads the Data of an answer.
+Result<std::vector<Activity>> ParseConfig(const json::Value& data);
+Result<std::string> ParseCurrentActivity(const json::Value& data);
+
+struct Answer {
+    std::string ID;  // the request's id
+    Result<json::Value> Data;
+};
+
+struct ActivityChanged {
+    std::string ID;
+};
+
+// monostate stands for malformed and irrelevant messages.
+using Message = std::variant<std::monostate, Answer, ActivityChanged>;
+Message ParseMessage(std::string_view text);
 
 // Gets each new current activity, on the session's thread.
 using OnActivity = std::function<void(const std::string& id)>;
@@ -37,7 +74,7 @@ public:
 private:
     using reply = std::optional<Result<json::Value>>;  // empty until the answer arrives
 
-    Result<json::Value> call(const Context& context, const Request& request);
+    Result<json::Value> call(const Context& context, std::string_view command, json::Value params);
     Error read(const Context& context);  // runs on `reader`
     void deliver(Answer answer);
 

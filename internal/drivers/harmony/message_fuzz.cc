@@ -1,4 +1,4 @@
-#include "internal/drivers/harmony/message.h"
+#include "internal/drivers/harmony/client.h"
 
 using namespace tarnwel;
 

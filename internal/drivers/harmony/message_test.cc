@@ -1,6 +1,6 @@
-#include "internal/drivers/harmony/message.h"
-
 #include <gtest/gtest.h>
+
+#include "internal/drivers/harmony/client.h"
 
 namespace tarnwel::harmony {
 namespace {

@@ -1,5 +1,5 @@
 #include "base/bytes.h"
-#include "internal/drivers/sonos/document.h"
+#include "internal/drivers/sonos/client.h"
 #include "internal/drivers/sonos/topology.h"
 
 using namespace tarnwel;

@@ -6,7 +6,7 @@
 
 #include "base/mutex.h"
 #include "internal/drivers/sonos/account.h"
-#include "internal/drivers/sonos/document.h"
+#include "internal/drivers/sonos/client.h"
 
 namespace tarnwel::sonos {
 

@@ -39,6 +39,23 @@ Bytes packetOf(uint16_t type, ByteView payload) {
     return packet;
 }
 
+// type(2) length(2) version(2)   flags(4) client type(2) min version(2) max version(2)
+Bytes discoveryPacket() {
+    Bytes payload;
+    AppendBig(payload, uint32_t{0});
+    for (const auto word : {clientType, minVersion, maxVersion}) AppendBig(payload, word);
+    return packetOf(discoveryRequest, payload);
+}
+
+// type(2) length(2) version(2)   Live ID
+Bytes powerOnPacket(std::string_view liveID) {
+    Bytes payload;
+    AppendBig(payload, static_cast<uint16_t>(liveID.size()));
+    Append(payload, AsBytes(liveID));
+    payload.push_back(0);
+    return packetOf(powerOnRequest, payload);
+}
+
 // A socket that receives only from the console.
 struct link {
     std::unique_ptr<net::UdpSocket> socket;
@@ -73,14 +90,6 @@ Result<link> dial(const Context& context, std::string_view address) {
 
 }  // namespace
 
-// type(2) length(2) version(2)   flags(4) client type(2) min version(2) max version(2)
-Bytes DiscoveryRequest() {
-    Bytes payload;
-    AppendBig(payload, uint32_t{0});
-    for (const auto word : {clientType, minVersion, maxVersion}) AppendBig(payload, word);
-    return packetOf(discoveryRequest, payload);
-}
-
 // type(2) length(2) version(2)   flags(4) unused(2) name UUID last error(4) length(2) certificate
 Result<Discovery> ParseDiscovery(ByteView datagram) {
     Cursor header(datagram);
@@ -107,19 +116,10 @@ Result<Discovery> ParseDiscovery(ByteView datagram) {
     return found;
 }
 
-// type(2) length(2) version(2)   Live ID
-Bytes PowerOnPacket(std::string_view liveID) {
-    Bytes payload;
-    AppendBig(payload, static_cast<uint16_t>(liveID.size()));
-    Append(payload, AsBytes(liveID));
-    payload.push_back(0);
-    return packetOf(powerOnRequest, payload);
-}
-
 Result<Discovery> Discover(const Context& context, std::string_view address) {
     TRY(const auto to, dial(context, address));
     while (!context.Ended()) {
-        TRY(to.send(DiscoveryRequest()));
+        TRY(to.send(discoveryPacket()));
         auto found = to.awaitDiscovery(Scope(context, repeatPeriod));
         if (found || !Is(found.error(), ErrTimeout)) return found;
     }
@@ -128,7 +128,7 @@ Result<Discovery> Discover(const Context& context, std::string_view address) {
 
 Result<void> PowerOn(const Context& context, std::string_view address, std::string_view liveID) {
     TRY(const auto to, dial(context, address));
-    const auto packet = PowerOnPacket(liveID);
+    const auto packet = powerOnPacket(liveID);
     TRY(to.send(packet));
     // A starting console may refuse a packet, which makes the next send fail.
     for (int i = 1; i < powerOnPackets; i++) (void)to.send(packet);

@@ -21,9 +21,7 @@ struct Discovery {
     uint32_t LastError = 0;
 };
 
-Bytes DiscoveryRequest();
 Result<Discovery> ParseDiscovery(ByteView datagram);
-Bytes PowerOnPacket(std::string_view liveID);
 
 // These use a socket of their own. An address is "host:port".
 
