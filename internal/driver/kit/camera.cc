@@ -22,7 +22,7 @@ constexpr int videoDoorbell = 18;
 constexpr const char* choicesFile = "choices.json";
 
 // Settings that only Home changes. Other writable characteristics move the camera or start a view.
-constexpr hap::TypeCode kinds[] = {
+constexpr hap::TypeCode choiceTypes[] = {
     hap::characteristic::Active,
     hap::characteristic::HomeKitCameraActive,
     hap::characteristic::EventSnapshotsActive,
@@ -37,7 +37,7 @@ constexpr hap::TypeCode kinds[] = {
 };
 
 bool isChoice(const hap::Characteristic& one) {
-    return (one.Perms & hap::Write) != 0 && std::ranges::count(kinds, one.Type) > 0;
+    return (one.Perms & hap::Write) != 0 && std::ranges::count(choiceTypes, one.Type) > 0;
 }
 
 // Returns the object that keeps Home's choices.

@@ -38,6 +38,8 @@ Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const S
 hap::ServicePtr AddDoorbell(hap::Builder& builder, const std::string& name,
                             std::vector<hap::ServicePtr> linked);
 
+// The rest is for PublishCamera.
+
 // By instance id; switches are 0 or 1.
 struct choices {
     std::map<std::string, int64_t> numbers;

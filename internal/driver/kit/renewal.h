@@ -47,11 +47,21 @@ private:
 // has.
 class Grace {
 public:
-    Grace(const Context& caller, const Context& life);
+    Grace(const Context& caller, const Context& life)
+        : afterLife(caller.Detached()),
+          lifeEnded(life, [this, life] { afterLife.SetLimit(timeAfterLife, life.Cause()); }),
+          callerLeft(caller,
+                     [this, caller] { afterCaller.SetLimit(timeAfterCaller, caller.Cause()); }) {
+        if (life.Ended()) afterCaller.Cancel(life.Cause());
+        if (caller.Ended()) afterCaller.Cancel(caller.Cause());
+    }
 
     const Context& Ctx() const { return afterCaller; }
 
 private:
+    static constexpr Duration timeAfterCaller = std::chrono::seconds(3);
+    static constexpr Duration timeAfterLife = std::chrono::seconds(1);
+
     Scope afterLife;
     Scope afterCaller{afterLife};
     const EndHook lifeEnded;
