@@ -270,7 +270,7 @@ TEST_F(Bridges, ALampsLastValueStandsAtTheNextStart) {
     // And in Matter at a start without HomeKit.
     const auto dir = Folder.Path() + "/bridge";
     SystemClock clock;
-    ASSERT_TRUE(matterbridge::Bridge::New(dir, {{"lamp"}}, Running->Sources(), clock, {}));
+    ASSERT_TRUE(matterbridge::Bridge::New(dir, {{"lamp"}}, Running->Sources(), clock, Log.Print()));
     const auto shown = LastShown(dir, clock, Log.Print()).value();
     ASSERT_EQ(shown.size(), 2);
     EXPECT_EQ(shown[0].Acc->Services[1]->Chars[0]->Value(), hap::Value(true));

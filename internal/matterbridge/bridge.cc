@@ -115,8 +115,7 @@ Bridge::Bridge(const std::string& folder, Clock& clock, const Logf& logf)
 
 Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Config& config,
                                             const std::vector<Source>& sources, Clock& clock,
-                                            Logf logf) {
-    if (!logf) logf = [](const std::string&) {};
+                                            const Logf& logf) {
     std::unique_ptr<Bridge> bridge(new Bridge(folder, clock, logf));
     TRY(auto numbers, endpointNumbers::load(folder));
     std::set<std::string> taken;
@@ -140,9 +139,7 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
         logf("matter: {}; new devices are left out until a start that can save them",
              saved.error());
     }
-    if (const auto saved = saveShown(folder, shown); !saved) {
-        logf("matter: {}", saved.error());
-    }
+    if (const auto saved = saveShown(folder, shown); !saved) logf("matter: {}", saved.error());
     std::ranges::sort(bridge->links, {}, [](const auto& one) { return one->of.endpoint; });
     return bridge;
 }

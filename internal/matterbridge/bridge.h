@@ -27,7 +27,7 @@ public:
     // the node that gets the endpoints.
     static Result<std::unique_ptr<Bridge>> New(const std::string& folder, const Config& config,
                                                const std::vector<Source>& sources, Clock& clock,
-                                               Logf logf);
+                                               const Logf& logf);
     // Refuses new commands and waits until the accepted ones are written: after that it calls no
     // driver. The endpoints stay, with their last values.
     ~Bridge();

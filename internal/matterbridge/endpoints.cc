@@ -10,6 +10,7 @@
 namespace tarnwel::matterbridge {
 namespace {
 
+constexpr std::string_view numbersFile = "matter-ids.json";
 constexpr uint16_t minEndpoint = 1000;
 constexpr uint16_t noEndpoint = 0xFFFF;  // the wildcard in Matter
 constexpr size_t uniqueIDOctets = 16;

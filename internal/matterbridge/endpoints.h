@@ -3,15 +3,12 @@
 #include <cstdint>
 #include <map>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "base/log.h"
 #include "base/result.h"
 
 namespace tarnwel::matterbridge {
-
-inline constexpr std::string_view numbersFile = "matter-ids.json";
 
 // The endpoint numbers of all devices that were ever mirrored: "matter-ids.json". Controllers
 // identify a device by its number. So a number is never given to another device, and a device gets
