@@ -8,7 +8,7 @@
 #include "internal/discover/scan.h"
 #include "internal/setupcode/setupcode.h"
 #include "matter/advertise/advertise.h"
-#include "matter/cert/chain.h"
+#include "matter/cert/cert.h"
 #include "platform/files/files.h"
 #include "platform/jsonfile/jsonfile.h"
 #include "platform/net/interfaces.h"

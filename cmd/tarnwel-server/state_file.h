@@ -13,7 +13,7 @@
 #include "internal/helper/state.h"
 #include "matter/device/state.h"
 #include "matter/server/saved.h"
-#include "matter/sigma/resumption.h"
+#include "matter/sigma/fabric.h"
 
 namespace tarnwel {
 

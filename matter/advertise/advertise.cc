@@ -10,13 +10,10 @@ namespace {
 
 constexpr uint32_t maxInterval = 3600000;  // an hour
 
-// Adds "KEY=VALUE" unless the value is 0.
-void addNumber(std::vector<std::string>& entries, const char* key, uint32_t value) {
-    if (value != 0) entries.push_back(Format("{}={}", key, value));
-}
-
-void addText(std::vector<std::string>& entries, const char* key, const std::string& value) {
-    if (!value.empty()) entries.push_back(Format("{}={}", key, value));
+// Adds "KEY=VALUE" unless the value is 0 or empty.
+template <class Value>
+void add(std::vector<std::string>& entries, const char* key, const Value& value) {
+    if (value != Value()) entries.push_back(Format("{}={}", key, value));
 }
 
 }  // namespace
@@ -36,17 +33,17 @@ mdns::Service Node::Service(const Commissioning& window) const {
     if (VendorID != 0 && ProductID != 0) {
         entries.push_back(Format("VP={}+{}", VendorID, ProductID));
     } else {
-        addNumber(entries, "VP", VendorID);
+        add(entries, "VP", VendorID);
     }
     entries.push_back(Format("CM={}", window.Mode));
-    addNumber(entries, "DT", DeviceType);
-    addText(entries, "DN", DeviceName);
-    addText(entries, "RI", RotatingID);
-    addText(entries, "PI", PairingInstruction);
-    addNumber(entries, "PH", PairingHint);
-    addNumber(entries, "SAI", std::min(Params.ActiveInterval, maxInterval));
-    addNumber(entries, "SII", std::min(Params.IdleInterval, maxInterval));
-    addNumber(entries, "SAT", Params.ActiveThreshold);
+    add(entries, "DT", DeviceType);
+    add(entries, "DN", DeviceName);
+    add(entries, "RI", RotatingID);
+    add(entries, "PI", PairingInstruction);
+    add(entries, "PH", PairingHint);
+    add(entries, "SAI", std::min(Params.ActiveInterval, maxInterval));
+    add(entries, "SII", std::min(Params.IdleInterval, maxInterval));
+    add(entries, "SAT", Params.ActiveThreshold);
 
     auto& subtypes = service.Subtypes;
     if (VendorID != 0) subtypes.push_back(Format("_V{}", VendorID));
@@ -60,9 +57,9 @@ mdns::Service Node::Service(const Commissioning& window) const {
 // In this text the idle interval comes first.
 mdns::Service Node::Service(const Operational& fabric) const {
     mdns::Service service{fabric.Instance(), OperationalType, Port};
-    addNumber(service.TXT, "SII", std::min(Params.IdleInterval, maxInterval));
-    addNumber(service.TXT, "SAI", std::min(Params.ActiveInterval, maxInterval));
-    addNumber(service.TXT, "SAT", Params.ActiveThreshold);
+    add(service.TXT, "SII", std::min(Params.IdleInterval, maxInterval));
+    add(service.TXT, "SAI", std::min(Params.ActiveInterval, maxInterval));
+    add(service.TXT, "SAT", Params.ActiveThreshold);
     service.Subtypes = {Format("_I{:016X}", fabric.CompressedFabricID)};
     return service;
 }

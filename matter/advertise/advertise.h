@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "matter/pase/params.h"
+#include "matter/pase/handshake.h"
 #include "platform/mdns/service.h"
 
 // A Matter node's services in DNS-SD. Controllers find the node by them.

@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "matter/attest/files.h"
 #include "matter/cert/cert.h"
-#include "matter/tlv/writer.h"
+#include "matter/tlv/encoding.h"
 #include "platform/crypto/x509.h"
 
 namespace tarnwel::attest {

@@ -1,6 +1,5 @@
 #include "matter/cert/cert.h"
-#include "matter/cert/chain.h"
-#include "matter/tlv/reader.h"
+#include "matter/tlv/encoding.h"
 
 using namespace tarnwel;  // NOLINT
 
@@ -19,7 +18,9 @@ Result<cert::Cert> parse(ByteView octets) {
 // The container at the start of the octets, or all octets if there is none.
 ByteView first(ByteView octets) {
     tlv::Reader reader(octets);
-    if (!reader.Next() || !reader.Leave()) return octets;
+    do {
+        if (!reader.Next()) return octets;
+    } while (reader.Depth() > 0);
     return octets.first(octets.size() - reader.Rest().size());
 }
 

@@ -5,7 +5,6 @@
 #include <array>
 #include <functional>
 
-#include "matter/cert/chain.h"
 #include "platform/crypto/x509.h"
 #include "platform/process/child.h"
 #include "tests/kit/clock.h"

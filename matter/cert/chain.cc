@@ -1,9 +1,8 @@
-#include "matter/cert/chain.h"
-
 #include <algorithm>
 
 #include "base/clock.h"
 #include "base/text.h"
+#include "matter/cert/cert.h"
 #include "matter/cert/form.h"
 #include "platform/crypto/hash.h"
 

@@ -3,11 +3,9 @@
 #include <chrono>
 #include <cstdint>
 
-#include "base/bytes.h"
-#include "base/clock.h"
-#include "base/result.h"
+#include "matter/cert/cert.h"
 
-// Inside this package only.
+// Inside this package only: what the two forms of a certificate share.
 
 namespace tarnwel::cert {
 

@@ -4,13 +4,65 @@
 
 #include "base/text.h"
 #include "matter/cert/cert.h"
-#include "matter/cert/der.h"
 #include "matter/cert/form.h"
 
 // The issuer signed the X.509 form, so what is built here must match it octet for octet.
 namespace tarnwel::cert {
 
 namespace {
+
+// The little of ASN.1's distinguished encoding that certificates need.
+namespace der {
+
+constexpr uint8_t Boolean = 0x01;
+constexpr uint8_t Integer = 0x02;
+constexpr uint8_t BitString = 0x03;
+constexpr uint8_t OctetString = 0x04;
+constexpr uint8_t ObjectID = 0x06;
+constexpr uint8_t Utf8String = 0x0C;
+constexpr uint8_t PrintableString = 0x13;
+constexpr uint8_t Ia5String = 0x16;
+constexpr uint8_t UtcTime = 0x17;
+constexpr uint8_t GeneralizedTime = 0x18;
+constexpr uint8_t Sequence = 0x30;
+constexpr uint8_t Set = 0x31;
+
+// An element whose content is the parts, joined; at most 65535 octets.
+Bytes Make(uint8_t type, std::initializer_list<ByteView> parts) {
+    size_t length = 0;
+    for (const auto part : parts) length += part.size();
+
+    Bytes element{type};
+    element.reserve(length + 4);
+    if (length > 0xFF) {
+        element.push_back(0x82);
+        element.push_back(static_cast<uint8_t>(length >> 8));
+    } else if (length > 0x7F) {
+        element.push_back(0x81);
+    }
+    element.push_back(static_cast<uint8_t>(length));
+    for (const auto part : parts) Append(element, part);
+    return element;
+}
+
+// Takes the element at the start of `from` and gives its content, or false when there is none of
+// this type.
+bool Take(ByteView& from, uint8_t type, ByteView& content) {
+    if (from.size() < 2 || from[0] != type) return false;
+    size_t length = from[1];
+    size_t head = 2;
+    if (length >= 0x80) {  // the length is in the next octet, or the next two
+        head += length - 0x80;
+        if (length > 0x82 || head == 2 || from.size() < head) return false;
+        length = head == 3 ? from[2] : ReadBig<uint16_t>(from.subspan(2));
+    }
+    if (from.size() - head < length) return false;
+    content = from.subspan(head, length);
+    from = from.subspan(head + length);
+    return true;
+}
+
+}  // namespace der
 
 using der::Make;
 
@@ -167,6 +219,19 @@ Result<void> VerifyRaw(const crypto::PointOctets& key, ByteView message, ByteVie
     if (crypto::VerifyP256(key, message, signature)) return {};
     TRY(crypto::Point::Parse(key));
     return ErrBadSignature;
+}
+
+Result<bool> futureCritical(ByteView extension) {
+    ByteView rest;
+    if (!der::Take(extension, der::Sequence, rest) || !extension.empty()) {
+        return Error("not a SEQUENCE");
+    }
+    ByteView content;
+    if (!der::Take(rest, der::ObjectID, content)) return Error("no OID");
+    const bool critical =
+        der::Take(rest, der::Boolean, content) && content.size() == 1 && content[0] != 0;
+    if (!der::Take(rest, der::OctetString, content) || !rest.empty()) return Error("no value");
+    return critical;
 }
 
 }  // namespace tarnwel::cert

@@ -72,9 +72,7 @@ const dm::Info& BasicInformation::Info() const {
 
 void BasicInformation::Bind(const dm::Notifier& to) {
     Reporting::Bind(to);
-    to.Emit(
-        startUpEvent, dm::Priority::Critical,
-        Struct([version = product.SoftwareVersion](tlv::Writer& data) { data.Uint(0, version); }));
+    to.Emit(startUpEvent, dm::Priority::Critical, StructOf(product.SoftwareVersion));
 }
 
 Result<void> BasicInformation::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
@@ -190,11 +188,7 @@ void BridgedDeviceBasicInformation::SetLabel(std::string next) {
 }
 
 void BridgedDeviceBasicInformation::SetReachable(bool next) {
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(reachable, next) == next) return;
-    }
-    Subscribers().Changed({Reachable});
+    if (!Store(Reachable, &BridgedDeviceBasicInformation::reachable, next)) return;
     Subscribers().Emit(reachableChangedEvent, dm::Priority::Info,
                        Struct([next](tlv::Writer& data) { data.Bool(0, next); }));
 }

@@ -3,7 +3,6 @@
 #include <functional>
 #include <string>
 
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
@@ -45,7 +44,6 @@ private:
     const Product product;
 
     Mutex writing;  // keeps OnChange's calls in order; taken before `mutex`
-    Mutex mutex;
     std::string nodeLabel GUARDED_BY(mutex);
     std::string location GUARDED_BY(mutex);
 };
@@ -73,7 +71,6 @@ public:
                        const dm::WriteValue& value) override;
 
 private:
-    mutable Mutex mutex;
     std::string label GUARDED_BY(mutex);
     bool reachable GUARDED_BY(mutex) = true;
 };

@@ -5,11 +5,9 @@
 #include <memory>
 #include <optional>
 
-#include "base/mutex.h"
 #include "matter/cluster/color.h"
 #include "matter/cluster/on_off.h"
 #include "matter/cluster/reporting.h"
-#include "matter/cluster/step_timer.h"
 
 namespace tarnwel::cluster {
 
@@ -70,15 +68,13 @@ private:
     void step();
     void apply(const report& out);
 
-    const std::shared_ptr<OnOff> onOff;
+    const std::shared_ptr<OnOff> onOff;  // its mutex is taken after this cluster's
     const bool colored;
     const uint16_t lo;
     const uint16_t hi;
     const dm::Info info;
     Clock& clock;
 
-    // Always taken before the mutex of `onOff`.
-    mutable Mutex mutex;
     cluster::Color now GUARDED_BY(mutex);
     cluster::Color sent GUARDED_BY(mutex);  // the colour that the owner knows
     uint8_t options GUARDED_BY(mutex) = 0;

@@ -92,8 +92,7 @@ void GeneralDiagnostics::Bind(const dm::Notifier& notifier) {
         const MutexLock lock(mutex);
         start = clock.Now().Mono;
     }
-    notifier.Emit(bootReasonEvent, dm::Priority::Critical,
-                  Struct([reason = bootReason](tlv::Writer& data) { data.Uint(0, reason); }));
+    notifier.Emit(bootReasonEvent, dm::Priority::Critical, StructOf(bootReason));
 }
 
 Duration GeneralDiagnostics::upTime() const {

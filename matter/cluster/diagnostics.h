@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
@@ -65,7 +64,6 @@ public:
                        const dm::WriteValue& value) override;
 
 private:
-    Mutex mutex;
     bool enabled GUARDED_BY(mutex) = true;
 };
 

@@ -137,8 +137,7 @@ bool DoorLock::SetState(std::optional<LockState> next) {
 }
 
 void DoorLock::Alarm(uint8_t code) const {
-    Subscribers().Emit(DoorLockAlarm, dm::Priority::Critical,
-                       Struct([code](tlv::Writer& data) { data.Uint(0, code); }));
+    Subscribers().Emit(DoorLockAlarm, dm::Priority::Critical, StructOf(code));
 }
 
 void DoorLock::Failed(LockOperationType operation) {

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "base/clock.h"
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
@@ -59,7 +58,6 @@ private:
     Clock& clock;
     const uint8_t type;
 
-    mutable Mutex mutex;
     std::optional<LockState> state GUARDED_BY(mutex);
     std::optional<LockState> lastKnown GUARDED_BY(mutex);
     std::optional<request> pending GUARDED_BY(mutex);

@@ -2,9 +2,7 @@
 
 #include <functional>
 
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
-#include "matter/cluster/step_timer.h"
 
 namespace tarnwel::cluster {
 
@@ -36,7 +34,6 @@ private:
     void step();
     void tell(uint16_t before, uint16_t after);
 
-    mutable Mutex mutex;
     uint16_t left GUARDED_BY(mutex) = 0;
     StepTimer timer GUARDED_BY(mutex);
 };

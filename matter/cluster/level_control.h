@@ -4,10 +4,8 @@
 #include <memory>
 #include <optional>
 
-#include "base/mutex.h"
 #include "matter/cluster/on_off.h"
 #include "matter/cluster/reporting.h"
-#include "matter/cluster/step_timer.h"
 
 namespace tarnwel::cluster {
 
@@ -92,7 +90,6 @@ private:
     const std::shared_ptr<OnOff> onOff;
     Clock& clock;
 
-    mutable Mutex mutex;
     uint8_t level GUARDED_BY(mutex);
     uint8_t sent GUARDED_BY(mutex);  // the level that the owner knows
     uint8_t options GUARDED_BY(mutex) = 0;

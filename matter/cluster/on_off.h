@@ -3,9 +3,7 @@
 #include <functional>
 #include <optional>
 
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
-#include "matter/cluster/step_timer.h"
 
 namespace tarnwel::cluster {
 
@@ -64,7 +62,6 @@ private:
     void plan() REQUIRES(mutex);
     void tell(const values& before, const values& after, bool local);
 
-    mutable Mutex mutex;
     values now GUARDED_BY(mutex);
     std::optional<uint8_t> startUp GUARDED_BY(mutex);  // 0 off, 1 on, 2 toggle
     std::function<void(bool)> level GUARDED_BY(mutex);

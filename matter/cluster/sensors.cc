@@ -80,8 +80,7 @@ void OccupancySensing::Set(bool next) {
     if (before == next) return;
     Subscribers().Changed({Value});
     if (!before) return;
-    Subscribers().Emit(changedEvent, dm::Priority::Info,
-                       Struct([next](tlv::Writer& data) { data.Uint(0, next ? 1 : 0); }));
+    Subscribers().Emit(changedEvent, dm::Priority::Info, StructOf(next ? 1 : 0));
 }
 
 Result<void> OccupancySensing::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
@@ -101,12 +100,7 @@ const dm::Info& TemperatureMeasurement::Info() const {
 }
 
 void TemperatureMeasurement::SetCelsius(double celsius) {
-    const auto next = hundredths<int16_t>(celsius, -27315, 32766);
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(value, next) == next) return;
-    }
-    Subscribers().Changed({Value});
+    Store(Value, &TemperatureMeasurement::value, hundredths<int16_t>(celsius, -27315, 32766));
 }
 
 Result<void> TemperatureMeasurement::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
@@ -130,12 +124,7 @@ const dm::Info& RelativeHumidityMeasurement::Info() const {
 }
 
 void RelativeHumidityMeasurement::SetPercent(double percent) {
-    const auto next = hundredths<uint16_t>(percent, 0, 10000);
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(value, next) == next) return;
-    }
-    Subscribers().Changed({Value});
+    Store(Value, &RelativeHumidityMeasurement::value, hundredths<uint16_t>(percent, 0, 10000));
 }
 
 Result<void> RelativeHumidityMeasurement::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,

@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
@@ -24,7 +23,6 @@ public:
                       tlv::Tag tag) override;
 
 private:
-    mutable Mutex mutex;
     std::optional<bool> state GUARDED_BY(mutex);
 };
 
@@ -40,7 +38,6 @@ public:
                       tlv::Tag tag) override;
 
 private:
-    mutable Mutex mutex;
     std::optional<bool> occupied GUARDED_BY(mutex);
 };
 
@@ -60,7 +57,6 @@ public:
                       tlv::Tag tag) override;
 
 private:
-    mutable Mutex mutex;
     std::optional<int16_t> value GUARDED_BY(mutex);
 };
 
@@ -74,7 +70,6 @@ public:
                       tlv::Tag tag) override;
 
 private:
-    mutable Mutex mutex;
     std::optional<uint16_t> value GUARDED_BY(mutex);
 };
 

@@ -1,7 +1,6 @@
-#include "matter/cluster/step_timer.h"
-
 #include <gtest/gtest.h>
 
+#include "matter/cluster/reporting.h"
 #include "tests/kit/clock.h"
 
 namespace tarnwel::cluster {

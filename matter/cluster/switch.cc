@@ -43,8 +43,7 @@ void Switch::move(uint8_t to, uint32_t event) {
     }
     Subscribers().Changed({CurrentPosition});
     // Both events name position 1: first as the new position, then as the previous one.
-    Subscribers().Emit(event, dm::Priority::Info,
-                       Struct([](tlv::Writer& data) { data.Uint(0, 1); }));
+    Subscribers().Emit(event, dm::Priority::Info, StructOf(1));
 }
 
 }  // namespace tarnwel::cluster

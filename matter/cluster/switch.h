@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
@@ -18,7 +17,6 @@ public:
 private:
     void move(uint8_t to, uint32_t event);
 
-    Mutex mutex;
     uint8_t position GUARDED_BY(mutex) = 0;
 };
 

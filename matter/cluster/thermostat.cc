@@ -112,37 +112,19 @@ Thermostat::Range Thermostat::Limits(bool heating) const {
 }
 
 void Thermostat::SetLocalTemperature(std::optional<int16_t> value) {
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(local, value) == value) return;
-    }
-    Subscribers().Changed({LocalTemperature});
+    Store(LocalTemperature, &Thermostat::local, value);
 }
 
-void Thermostat::SetMode(SystemMode next) {
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(mode, next) == next) return;
-    }
-    Subscribers().Changed({SystemModeNow});
-}
+void Thermostat::SetMode(SystemMode next) { Store(SystemModeNow, &Thermostat::mode, next); }
 
 void Thermostat::SetSetpoint(bool heating, int16_t value) {
     if (!has(heating)) return;
-    value = limited(value, Limits(heating));
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(setpoint(heating), value) == value) return;
-    }
-    Subscribers().Changed({setpointAttribute(heating)});
+    Store(setpointAttribute(heating), heating ? &Thermostat::heat : &Thermostat::cool,
+          limited(value, Limits(heating)));
 }
 
 void Thermostat::SetRunning(uint16_t bits) {
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(running, bits) == bits || !config.Running) return;
-    }
-    Subscribers().Changed({ThermostatRunningState});
+    if (config.Running) Store(ThermostatRunningState, &Thermostat::running, bits);
 }
 
 Result<void> Thermostat::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
@@ -187,7 +169,7 @@ Result<void> Thermostat::writeMode(const dm::WriteValue& value) {
     TRY(const auto number, WriteUint(value, 255));
     const auto wanted = static_cast<SystemMode>(number);
     const auto& modes = config.Modes;
-    if (wanted != SystemMode::Off && std::find(modes.begin(), modes.end(), wanted) == modes.end()) {
+    if (wanted != SystemMode::Off && std::ranges::find(modes, wanted) == modes.end()) {
         return im::Status::ConstraintError;
     }
     SetMode(wanted);

@@ -5,7 +5,6 @@
 #include <optional>
 #include <vector>
 
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
 
 namespace tarnwel::cluster {
@@ -79,7 +78,6 @@ private:
     const ThermostatConfig config;
     const dm::Info info;
 
-    mutable Mutex mutex;
     std::optional<int16_t> local GUARDED_BY(mutex);
     int16_t heat GUARDED_BY(mutex);
     int16_t cool GUARDED_BY(mutex);

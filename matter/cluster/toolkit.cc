@@ -15,6 +15,10 @@ dm::Encoder Struct(std::function<void(tlv::Writer& to)> members) {
     };
 }
 
+dm::Encoder StructOf(uint64_t number) {
+    return Struct([number](tlv::Writer& to) { to.Uint(0, number); });
+}
+
 void WriteNullable(tlv::Writer& to, tlv::Tag tag, std::optional<uint64_t> value) {
     if (value) {
         to.Uint(tag, *value);

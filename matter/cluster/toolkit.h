@@ -25,6 +25,8 @@ struct Args : tlv::Fields {
 
 // A structure with these members: an event's data or a command's answer.
 dm::Encoder Struct(std::function<void(tlv::Writer& to)> members);
+// The same with this number as its only member, under the tag 0.
+dm::Encoder StructOf(uint64_t number);
 
 // Null when there is no value.
 void WriteNullable(tlv::Writer& to, tlv::Tag tag, std::optional<uint64_t> value);

@@ -30,10 +30,6 @@ uint32_t wholeSeconds(Duration left) {
     return static_cast<uint32_t>(std::chrono::ceil<std::chrono::seconds>(left).count());
 }
 
-dm::Encoder one(uint64_t value) {
-    return Struct([value](tlv::Writer& to) { to.Uint(0, value); });
-}
-
 }  // namespace
 
 const dm::Info& ValveControl::Info() const {
@@ -71,21 +67,13 @@ void ValveControl::Report(std::optional<ValveState> state) {
 }
 
 void ValveControl::SetFault(uint8_t bits) {
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(fault, bits) == bits) return;
-    }
-    Subscribers().Changed({ValveFault});
-    Subscribers().Emit(ValveFaultEvent, dm::Priority::Info, one(bits));
+    if (!Store(ValveFault, &ValveControl::fault, bits)) return;
+    Subscribers().Emit(ValveFaultEvent, dm::Priority::Info, StructOf(bits));
 }
 
 void ValveControl::SetDefaultOpenDuration(uint32_t wanted) {
-    const Seconds next = wanted > 0 ? Seconds(wanted) : std::nullopt;
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(defaultDuration, next) == next) return;
-    }
-    Subscribers().Changed({DefaultOpenDurationNow});
+    Store(DefaultOpenDurationNow, &ValveControl::defaultDuration,
+          wanted > 0 ? Seconds(wanted) : std::nullopt);
 }
 
 void ValveControl::SetRemaining(uint32_t seconds) {
@@ -126,12 +114,8 @@ Result<void> ValveControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
 Result<void> ValveControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute != DefaultOpenDurationNow) return im::Status::UnsupportedWrite;
     TRY(const Seconds wanted, WriteNullableUint<uint32_t>(value, 1, UINT32_MAX));
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(defaultDuration, wanted) == wanted) return {};
-    }
-    Subscribers().Changed({DefaultOpenDurationNow});
-    if (OnDefault) OnDefault(wanted);
+    const bool changed = Store(DefaultOpenDurationNow, &ValveControl::defaultDuration, wanted);
+    if (changed && OnDefault) OnDefault(wanted);
     return {};
 }
 
@@ -213,7 +197,8 @@ void ValveControl::runOut() {
 void ValveControl::apply(const effects& out) {
     Announce(out.changed);
     for (const ValveState state : out.states) {
-        Subscribers().Emit(ValveStateChanged, dm::Priority::Info, one(static_cast<uint8_t>(state)));
+        Subscribers().Emit(ValveStateChanged, dm::Priority::Info,
+                           StructOf(static_cast<uint8_t>(state)));
     }
     if (out.open && OnOpen) OnOpen(*out.open);
     if (out.close && OnClose) OnClose();

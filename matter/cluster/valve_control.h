@@ -4,9 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "base/mutex.h"
 #include "matter/cluster/reporting.h"
-#include "matter/cluster/step_timer.h"
 
 namespace tarnwel::cluster {
 
@@ -68,7 +66,6 @@ private:
 
     Clock& clock;
 
-    mutable Mutex mutex;
     Seconds openDuration GUARDED_BY(mutex);  // of this opening
     Seconds defaultDuration GUARDED_BY(mutex);
     Seconds remaining GUARDED_BY(mutex);  // unless the timer runs

@@ -194,7 +194,7 @@ private:
     enum kind : uint8_t { changed, added, removed };
 
     static bool hasAdministrator(const entries& list) {
-        return std::any_of(list.begin(), list.end(), [](const ACLEntry& entry) {
+        return std::ranges::any_of(list, [](const ACLEntry& entry) {
             return entry.Privilege == dm::Privilege::Administer;
         });
     }

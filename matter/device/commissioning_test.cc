@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "matter/cert/chain.h"
+#include "matter/cert/cert.h"
 #include "matter/device/trial_test.h"
 
 namespace tarnwel::device {

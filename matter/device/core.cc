@@ -34,7 +34,7 @@ core::core(Config given, Clock& clock)
 Result<void> core::restore(const State& saved) {
     const MutexLock lock(mutex);
     for (const FabricState& one : saved.Fabrics) TRY(restoreFabric(one));
-    std::sort(fabrics.begin(), fabrics.end());
+    std::ranges::sort(fabrics, {}, &fabric::index);
     for (const ACLEntry& entry : saved.ACL) {
         if (find(entry.FabricIndex) == nullptr) {
             return Errorf("device: ACL entry for unknown fabric {}", entry.FabricIndex);
@@ -97,8 +97,7 @@ State core::state() {
 }
 
 fabric* core::find(uint8_t index) {
-    const auto found = std::find_if(fabrics.begin(), fabrics.end(),
-                                    [&](const fabric& one) { return one.index() == index; });
+    const auto found = std::ranges::find(fabrics, index, &fabric::index);
     return found == fabrics.end() ? nullptr : &*found;
 }
 
@@ -156,6 +155,169 @@ bool core::publish() {
     if (list == *identities->Get()) return false;
     identities->Set(std::move(list));
     return true;
+}
+
+// How commissioners come in, and how their work is kept or undone.
+
+// Arming again may bring the end forward or put it off, but not past the limit.
+void core::arm(uint8_t by, Duration time) {
+    const MonoTime now = clock.Now().Mono;
+    if (!failSafe) failSafe = device::failSafe{.fabric = by, .limit = now + longestFailSafe};
+    failSafeTimer.Start(std::min(time, failSafe->limit - now));
+}
+
+void core::runOut(cluster::StepTimer core::*timer, void (core::*end)(change&)) {
+    const MutexLock lock(runningOut);
+    if (timersStopped) return;
+    change now(*this);
+    if ((this->*timer).Take()) (this->*end)(now);
+}
+
+void core::stopTimers() {
+    const MutexLock lock(runningOut);
+    timersStopped = true;
+}
+
+void core::complete(change& now) {
+    if (!failSafe->root.empty()) {  // no fabric was added for it
+        now.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
+    }
+    failSafe.reset();
+    failSafeTimer.Stop();
+    bool joined = false;
+    for (fabric& one : fabrics) {
+        if (std::exchange(one.joining, false)) {
+            joined = true;
+            nextIndex = following(one.index());
+        }
+        if (std::exchange(one.before, nullptr)) {
+            one.kept.NOC = one.identity->NOC;
+            one.kept.ICAC = one.identity->ICAC.value_or(Bytes());
+            one.kept.Key = Copy(one.identity->Key.Private());
+        }
+    }
+    std::ranges::sort(fabrics, {}, &fabric::index);
+    now.save();
+    setBreadcrumb(now, 0);
+    if (joined) closeWindow(now);
+    now.closePASE();
+}
+
+void core::revert(change& now) {
+    const auto undone = std::exchange(failSafe, std::nullopt);
+    failSafeTimer.Stop();
+    if (!undone) return;
+    for (fabric& one : fabrics) {
+        if (one.before) one.identity = std::exchange(one.before, nullptr);
+    }
+    if (!fabrics.empty() && fabrics.back().joining) forget(now, fabrics.back().index());
+    if (undone->hasNOC || !undone->root.empty()) now.tellFabrics();
+    setBreadcrumb(now, 0);
+    now.later(config.OnFailSafeExpired);
+    now.closePASE();
+}
+
+void core::setBreadcrumb(change& now, uint64_t next) {
+    if (std::exchange(breadcrumb, next) == next) return;
+    now.tell(generalCommissioningID, {attribute::Breadcrumb});
+}
+
+void core::open(change& now, openWindow next, Duration time) {
+    setWindow(std::move(next));
+    windowTimer.Start(time);
+    now.tellWindow();
+}
+
+void core::closeWindow(change& now) {
+    if (!window) return;
+    if (window->code.ByAdministrator) now.tellWindow();
+    setWindow(std::nullopt);
+    windowTimer.Stop();
+    if (!failSafe) now.closePASE();
+}
+
+void core::setWindow(std::optional<openWindow> next) {
+    window = std::move(next);
+    unshown = true;
+}
+
+// Without a fabric nobody could open the window again.
+void core::stayReachable() {
+    if (!fabrics.empty() || window || failSafe || !config.Start) return;
+    setWindow(openWindow{*config.Start});
+}
+
+// Passes the current window to OnWindow. If another thread has already done that, returns its
+// result.
+Result<void> core::showWindow() {
+    const MutexLock order(showing);
+    std::optional<Window> code;
+    {
+        const MutexLock lock(mutex);
+        if (!std::exchange(unshown, false)) return lastShown;
+        if (window) code = window->code;
+    }
+    lastShown = config.OnWindow ? config.OnWindow(code) : Error("device: can't open a window");
+    return lastShown;
+}
+
+change::change(core& on, const dm::Ctx* by) : on(on), by(by) { on.mutex.Lock(); }
+
+change::~change() {
+    if (!finished) static_cast<void>(finish());
+}
+
+void change::tell(uint32_t cluster, std::initializer_list<uint32_t> attributes) {
+    auto& changes = told[cluster];
+    for (const uint32_t one : attributes) changes.Add(one);
+}
+
+void change::tellFabrics() {
+    tell(operationalCredentialsID,
+         {attribute::NOCs, attribute::Fabrics, attribute::CommissionedFabrics,
+          attribute::TrustedRootCertificates});
+}
+
+void change::tellWindow() {
+    tell(adminCommissioningID,
+         {attribute::WindowStatus, attribute::AdminFabricIndex, attribute::AdminVendorID});
+}
+
+void change::emit(uint32_t cluster, uint32_t event, dm::Encoder data, uint8_t fabric) {
+    events.push_back({cluster, event, std::move(data), fabric});
+}
+
+Result<void> change::finish() {
+    on.stayReachable();
+    const bool newIdentities = on.publish();
+    auto notifiers = on.notifiers;
+    finished = true;
+    on.mutex.Unlock();
+
+    auto shown = on.showWindow();
+    for (const auto& [cluster, changes] : told) notifiers[cluster].Changed(changes.List());
+    for (const event& one : events) {
+        notifiers[one.cluster].Emit(one.id, dm::Priority::Info, one.data, one.fabric);
+    }
+    if (newIdentities && on.config.OnFabrics) on.config.OnFabrics();
+    if (saves) {
+        on.saveState();
+        if (by != nullptr) by->AnswerWhenSaved();
+    }
+    if (endsPASE) later(on.config.ClosePASE);
+    for (auto& hook : hooks) {
+        if (by != nullptr) {
+            by->Defer(std::move(hook));
+        } else {
+            hook(true);
+        }
+    }
+    return shown;
+}
+
+void rootCluster::Bind(const dm::Notifier& notifier) {
+    const MutexLock lock(shared->mutex);
+    shared->notifiers[Info().ID] = notifier;
 }
 
 }  // namespace tarnwel::device

@@ -11,7 +11,6 @@
 
 #include "base/mutex.h"
 #include "matter/cluster/reporting.h"
-#include "matter/cluster/step_timer.h"
 #include "matter/device/device.h"
 
 namespace tarnwel::device {
@@ -69,7 +68,6 @@ struct fabric {
     std::vector<ACLEntry> standInACL;
 
     uint8_t index() const { return kept.Index; }
-    bool operator<(const fabric& other) const { return index() < other.index(); }
 };
 
 // Made from the certificates, the key and the IPK. Dates matter only when a time is given.
@@ -106,7 +104,6 @@ public:
     core(Config config, Clock& clock);
 
     Result<void> restore(const State& saved);
-    bool admitCommissioner();
     // Waits for a fail-safe or window that is expiring now. None expires afterwards.
     void stopTimers() EXCLUDES(mutex);
 

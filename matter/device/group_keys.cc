@@ -71,8 +71,7 @@ void write(tlv::Writer& to, tlv::Tag tag, uint16_t id, const KeySet& keys) {
 
 GroupKeySet* findSet(fabric& of, uint16_t id) {
     auto& sets = of.kept.GroupKeySets;
-    const auto found =
-        std::find_if(sets.begin(), sets.end(), [&](const auto& set) { return set.ID == id; });
+    const auto found = std::ranges::find(sets, id, &GroupKeySet::ID);
     return found == sets.end() ? nullptr : &*found;
 }
 
@@ -175,7 +174,7 @@ Result<void> groupKeys::Write(const dm::Ctx& ctx, uint32_t attribute, const dm::
     std::vector<GroupKey> next;
     if (value.Append) next = own->kept.GroupKeyMap;
     for (const GroupKey& key : entries) {
-        if (std::find(next.begin(), next.end(), key) != next.end()) return im::Status::Failure;
+        if (std::ranges::find(next, key) != next.end()) return im::Status::Failure;
         if (next.size() >= maxGroupKeys) return im::Status::ResourceExhausted;
         next.push_back(key);
     }

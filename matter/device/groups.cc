@@ -22,22 +22,20 @@ enum Command : uint32_t {
 constexpr size_t maxNameSize = 16;
 
 const Group* findGroup(const FabricState& of, uint16_t id) {
-    const auto found = std::find_if(of.Groups.begin(), of.Groups.end(),
-                                    [&](const Group& group) { return group.ID == id; });
+    const auto found = std::ranges::find(of.Groups, id, &Group::ID);
     return found == of.Groups.end() ? nullptr : &*found;
 }
 
 bool has(const Group& group, uint16_t endpoint) {
-    return std::find(group.Endpoints.begin(), group.Endpoints.end(), endpoint) !=
-           group.Endpoints.end();
+    return std::ranges::find(group.Endpoints, endpoint) != group.Endpoints.end();
 }
 
 // Whether the group's messages can be read.
 bool hasKeys(const FabricState& of, uint16_t group) {
-    return std::any_of(of.GroupKeyMap.begin(), of.GroupKeyMap.end(), [&](const GroupKey& key) {
+    return std::ranges::any_of(of.GroupKeyMap, [&](const GroupKey& key) {
         return key.Group == group &&
-               std::any_of(of.GroupKeySets.begin(), of.GroupKeySets.end(),
-                           [&](const GroupKeySet& set) { return set.ID == key.KeySet; });
+               std::ranges::any_of(of.GroupKeySets,
+                                   [&](const GroupKeySet& set) { return set.ID == key.KeySet; });
     });
 }
 
@@ -152,8 +150,7 @@ im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name)
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr || !hasKeys(own->kept, id)) return im::Status::UnsupportedAccess;
     auto& table = own->kept.Groups;
-    auto group =
-        std::find_if(table.begin(), table.end(), [&](const Group& one) { return one.ID == id; });
+    auto group = std::ranges::find(table, id, &Group::ID);
     if (group == table.end()) {
         if (table.size() >= maxGroups) return im::Status::ResourceExhausted;
         group = table.insert(group, {.ID = id});
@@ -191,8 +188,7 @@ Result<dm::Response> groups::memberships(const dm::Ctx& ctx, const tlv::Node& fi
     if (const auto* const own = shared->find(ctx.Subject.FabricIndex)) {
         for (const Group& group : own->kept.Groups) {
             if (has(group, ctx.Endpoint) &&
-                (wanted.empty() ||
-                 std::find(wanted.begin(), wanted.end(), group.ID) != wanted.end())) {
+                (wanted.empty() || std::ranges::find(wanted, group.ID) != wanted.end())) {
                 found.push_back(group.ID);
             }
         }

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "matter/cert/chain.h"
+#include "matter/cert/cert.h"
 #include "matter/cluster/toolkit.h"
 #include "matter/device/core.h"
 
@@ -159,7 +159,7 @@ Result<void> operationalCredentials::Read(const dm::Ctx& ctx, uint32_t attribute
 std::vector<Bytes> operationalCredentials::roots() {
     std::vector<Bytes> list;
     const auto add = [&](const Bytes& root) {
-        if (std::find(list.begin(), list.end(), root) == list.end()) list.push_back(root);
+        if (std::ranges::find(list, root) == list.end()) list.push_back(root);
     };
     for (const fabric& one : shared->fabrics) add(one.kept.Root);
     if (shared->failSafe && !shared->failSafe->root.empty()) add(shared->failSafe->root);
@@ -285,11 +285,10 @@ Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster:
     next.Key = Copy(pending.key->Private());
     std::shared_ptr<const sigma::Fabric> identity;
     if (const auto found = check(next, identity); found != verdict::OK) return nocResponse(found);
-    const bool known =
-        std::any_of(shared->fabrics.begin(), shared->fabrics.end(), [&](const fabric& one) {
-            return one.identity->Root.PublicKey == identity->Root.PublicKey &&
-                   one.identity->FabricID == identity->FabricID;
-        });
+    const bool known = std::ranges::any_of(shared->fabrics, [&](const fabric& one) {
+        return one.identity->Root.PublicKey == identity->Root.PublicKey &&
+               one.identity->FabricID == identity->FabricID;
+    });
     if (known) return nocResponse(verdict::FabricConflict);
 
     const uint8_t index = next.Index;
@@ -340,9 +339,9 @@ Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluste
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return im::Status::UnsupportedAccess;
     const bool taken =
-        !label.empty() &&
-        std::any_of(shared->fabrics.begin(), shared->fabrics.end(),
-                    [&](const fabric& one) { return &one != own && one.kept.Label == label; });
+        !label.empty() && std::ranges::any_of(shared->fabrics, [&](const fabric& one) {
+            return &one != own && one.kept.Label == label;
+        });
     if (taken) return nocResponse(verdict::LabelConflict);
     own->kept.Label = label;
     now.save(*own);

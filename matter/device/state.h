@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "matter/dm/access.h"
+#include "matter/dm/cluster.h"
 #include "platform/json/record.h"
 
 // The device's saved state.

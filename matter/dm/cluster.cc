@@ -25,8 +25,7 @@ constexpr std::array ofAllClusters{
 
 template <class List>
 auto find(const List& list, uint32_t id) {
-    const auto found =
-        std::find_if(list.begin(), list.end(), [&](const auto& entry) { return entry.ID == id; });
+    const auto found = std::ranges::find(list, id, &List::value_type::ID);
     return found == list.end() ? std::nullopt : std::optional(*found);
 }
 
@@ -37,6 +36,24 @@ void writeIDs(tlv::Writer& to, tlv::Tag tag, const std::vector<uint32_t>& ids) {
 }
 
 }  // namespace
+
+std::string String(Privilege privilege) {
+    switch (privilege) {
+        case Privilege::None: break;
+        case Privilege::View: return "View";
+        case Privilege::ProxyView: return "ProxyView";
+        case Privilege::Operate: return "Operate";
+        case Privilege::Manage: return "Manage";
+        case Privilege::Administer: return "Administer";
+    }
+    return Format("Privilege({})", static_cast<uint8_t>(privilege));
+}
+
+bool Grants(Privilege held, Privilege needed) {
+    if (needed == Privilege::None || held > Privilege::Administer) return false;
+    if (needed == Privilege::ProxyView) return held == needed || held == Privilege::Administer;
+    return needed <= held;
+}
 
 bool IsGlobal(uint32_t attribute) { return find(ofAllClusters, attribute).has_value(); }
 

@@ -2,17 +2,75 @@
 
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
+#include <memory>
 #include <optional>
+#include <span>
+#include <string>
 #include <vector>
 
 #include "base/result.h"
-#include "matter/dm/access.h"
-#include "matter/dm/notifier.h"
 #include "matter/im/status.h"
+#include "matter/tlv/encoding.h"
 #include "matter/tlv/node.h"
-#include "matter/tlv/writer.h"
 
 namespace tarnwel::dm {
+
+enum class Privilege : uint8_t { None, View, ProxyView, Operate, Manage, Administer };
+
+std::string String(Privilege privilege);
+
+// Whether the privilege `held` includes `needed`. That isn't just "greater or equal": only
+// Administer includes ProxyView.
+bool Grants(Privilege held, Privilege needed);
+
+enum class AuthMode : uint8_t { PASE = 1, CASE, Group };
+
+// The one who makes a request.
+struct Subject {
+    dm::AuthMode AuthMode = dm::AuthMode::PASE;
+    uint8_t FabricIndex = 0;     // 0: not on a fabric yet
+    uint64_t NodeID = 0;         // in a group message the group's number; 0 with PASE
+    std::vector<uint32_t> CATs;  // authenticated tags, with CASE
+};
+
+class AccessControl {
+public:
+    virtual ~AccessControl() = default;
+    virtual bool Allowed(const Subject& subject, uint16_t endpoint, uint32_t cluster,
+                         Privilege needed) const = 0;
+};
+
+class tree;
+
+// Writes one element with this tag.
+using Encoder = std::function<void(tlv::Writer& to, tlv::Tag tag)>;
+
+enum class Priority : uint8_t { Debug, Info, Critical };
+
+// A cluster's handle for telling the node, and so the subscribers, about changes. Copies are equal.
+// It does nothing before it is bound and after the node is gone. Any thread may call it, but with
+// no lock held: the subscribers are told within the call.
+class Notifier {
+public:
+    Notifier() = default;
+
+    // Reports new values of attributes. Raises the cluster's data version by one.
+    void Changed(std::initializer_list<uint32_t> attributes) const;
+    void Changed(std::span<const uint32_t> attributes) const;
+
+    // Records an event and returns its number. `fabric` 0: all fabrics may read it.
+    uint64_t Emit(uint32_t event, Priority priority, const Encoder& data = nullptr,
+                  uint8_t fabric = 0) const;
+
+private:
+    friend class Node;
+    Notifier(std::weak_ptr<tree> node, uint16_t endpoint, uint32_t cluster);
+
+    std::weak_ptr<tree> node;
+    uint16_t endpoint = 0;
+    uint32_t cluster = 0;
+};
 
 // The description of a cluster. Attributes that all clusters have (lists, FeatureMap and
 // ClusterRevision) are added automatically and never listed.

@@ -14,8 +14,7 @@ uint32_t idOf(const std::shared_ptr<Cluster>& cluster) { return cluster->Info().
 // Sorts the endpoint's clusters, and refuses what no controller could make sense of.
 Result<void> arrange(Endpoint& endpoint) {
     auto& clusters = endpoint.Clusters;
-    std::stable_sort(clusters.begin(), clusters.end(),
-                     [](const auto& a, const auto& b) { return idOf(a) < idOf(b); });
+    std::ranges::stable_sort(clusters, {}, idOf);
     for (size_t i = 0; i < clusters.size(); i++) {
         const uint32_t id = idOf(clusters[i]);
         if (i > 0 && idOf(clusters[i - 1]) == id) {
@@ -43,9 +42,7 @@ void announceParts(tree& node, const std::vector<uint16_t>& holders) {
 }  // namespace
 
 Cluster* Endpoint::Cluster(uint32_t id) const {
-    const auto found = std::lower_bound(
-        Clusters.begin(), Clusters.end(), id,
-        [](const auto& cluster, uint32_t wanted) { return idOf(cluster) < wanted; });
+    const auto found = std::ranges::lower_bound(Clusters, id, {}, idOf);
     return found != Clusters.end() && idOf(*found) == id ? found->get() : nullptr;
 }
 
@@ -72,9 +69,8 @@ Result<void> Node::AddEndpoint(dm::Endpoint endpoint) {
             return Errorf("dm: endpoint {}: no parent endpoint {}", id, added->Parent);
         }
         auto& all = state->endpoints;
-        all.insert(
-            std::find_if(all.begin(), all.end(), [&](const auto& other) { return other->ID > id; }),
-            added);
+        all.insert(std::ranges::find_if(all, [&](const auto& other) { return other->ID > id; }),
+                   added);
         for (const auto& cluster : added->Clusters) {
             state->versions[{id, idOf(cluster)}] = static_cast<uint32_t>(random.Number());
         }
@@ -101,7 +97,7 @@ Result<void> Node::RemoveEndpoint(uint16_t id) {
         }
         holders = state->Holders(id);
         for (const auto holder : holders) state->parts[holder].erase(id);
-        all.erase(std::find(all.begin(), all.end(), removed));
+        all.erase(std::ranges::find(all, removed));
         for (const auto& cluster : removed->Clusters) state->versions.erase({id, idOf(cluster)});
     }
     announceParts(*state, holders);

@@ -17,7 +17,7 @@ Key derive(ByteView secret, std::string_view info, ByteView salt = {}) {
     Bytes octets = crypto::HkdfSha256(secret, salt, AsBytes(info), std::tuple_size_v<Key>);
     const crypto::Wiper wiper(octets);
     Key key;
-    std::copy(octets.begin(), octets.end(), key.begin());
+    std::ranges::copy(octets, key.begin());
     return key;
 }
 
@@ -132,7 +132,7 @@ Result<void> Cipher::hide(Bytes& message) const {
     counter.insert(counter.end(), {0x00, 0x01});
     TRY(const auto mixed,
         crypto::AesCtr(privacy, counter, ByteView(message).subspan(start, length)));
-    std::copy(mixed.begin(), mixed.end(), message.begin() + start);
+    std::ranges::copy(mixed, message.begin() + start);
     return {};
 }
 

@@ -1,5 +1,6 @@
 #include "matter/message/header.h"
 
+#include "base/cursor.h"
 #include "base/text.h"
 
 namespace tarnwel::message {
@@ -24,22 +25,6 @@ constexpr ErrorKind errGroupOutside{"message: group destination outside a group 
 
 Error reservedSession(SessionType type) {
     return Errorf("message: reserved session type {}", static_cast<uint8_t>(type));
-}
-
-template <class Number>
-Result<Number> take(ByteView& from) {
-    if (from.size() < sizeof(Number)) return ErrTruncated;
-    const auto value = ReadLittle<Number>(from);
-    from = from.subspan(sizeof(Number));
-    return value;
-}
-
-Result<Bytes> takeExtensions(ByteView& from) {
-    TRY(const auto length, take<uint16_t>(from));
-    if (from.size() < length) return ErrTruncated;
-    auto extensions = Copy(from.first(length));
-    from = from.subspan(length);
-    return extensions;
 }
 
 void appendExtensions(Bytes& to, const std::optional<Bytes>& extensions) {
@@ -78,40 +63,33 @@ Result<void> Header::AppendTo(Bytes& message) const {
 }
 
 Result<Header> DecodeHeader(ByteView& message) {
-    if (message.size() < 8) return ErrTruncated;
-    const uint8_t flags = message[0];
-    const uint8_t security = message[3];
-    if (flags >> 4 != 0) return ErrUnsupportedVersion;
-
+    Cursor in(message);
+    const uint8_t flags = in.Octet();
     Header header;
-    header.SessionID = ReadLittle<uint16_t>(message.subspan(1));
+    header.SessionID = in.Little<uint16_t>();
+    const uint8_t security = in.Octet();
+    header.MessageCounter = in.Little<uint32_t>();
+    if (in.Failed()) return ErrTruncated;
+    if (flags >> 4 != 0) return ErrUnsupportedVersion;
     header.SessionType = static_cast<SessionType>(security & 3);
     header.Privacy = (security & privacyFlag) != 0;
     header.Control = (security & controlFlag) != 0;
-    header.MessageCounter = ReadLittle<uint32_t>(message.subspan(4));
     if (header.SessionType > SessionType::Group) return reservedSession(header.SessionType);
 
-    ByteView rest = message.subspan(8);
-    if ((flags & sourceFlag) != 0) {
-        TRY(header.Source, take<uint64_t>(rest));
-    }
+    if ((flags & sourceFlag) != 0) header.Source = in.Little<uint64_t>();
+    if (in.Failed()) return ErrTruncated;
     switch (flags & 3) {
         case 0: break;
-        case nodeSize: {
-            TRY(header.DestNode, take<uint64_t>(rest));
-            break;
-        }
-        case groupSize: {
+        case nodeSize: header.DestNode = in.Little<uint64_t>(); break;
+        case groupSize:
             if (header.SessionType != SessionType::Group) return errGroupOutside;
-            TRY(header.DestGroup, take<uint16_t>(rest));
+            header.DestGroup = in.Little<uint16_t>();
             break;
-        }
         default: return Error("message: reserved destination size");
     }
-    if ((security & extensionsFlag) != 0) {
-        TRY(header.Extensions, takeExtensions(rest));
-    }
-    message = rest;
+    if ((security & extensionsFlag) != 0) header.Extensions = Copy(in.Take(in.Little<uint16_t>()));
+    if (in.Failed()) return ErrTruncated;
+    message = in.Rest();
     return header;
 }
 
@@ -132,27 +110,21 @@ Result<void> ProtocolHeader::AppendTo(Bytes& message) const {
 }
 
 Result<ProtocolHeader> DecodeProtocolHeader(ByteView& message) {
-    if (message.size() < 6) return ErrTruncated;
-    const uint8_t flags = message[0];
-
+    Cursor in(message);
+    const uint8_t flags = in.Octet();
     ProtocolHeader header;
     header.Initiator = (flags & initiatorFlag) != 0;
     header.NeedsAck = (flags & needsAckFlag) != 0;
-    header.Opcode = message[1];
-    header.ExchangeID = ReadLittle<uint16_t>(message.subspan(2));
-
-    ByteView rest = message.subspan(4);
-    if ((flags & vendorFlag) != 0) {
-        TRY(header.VendorID, take<uint16_t>(rest));
-    }
-    TRY(header.ProtocolID, take<uint16_t>(rest));
-    if ((flags & ackFlag) != 0) {
-        TRY(header.AckCounter, take<uint32_t>(rest));
-    }
+    header.Opcode = in.Octet();
+    header.ExchangeID = in.Little<uint16_t>();
+    if ((flags & vendorFlag) != 0) header.VendorID = in.Little<uint16_t>();
+    header.ProtocolID = in.Little<uint16_t>();
+    if ((flags & ackFlag) != 0) header.AckCounter = in.Little<uint32_t>();
     if ((flags & securedExtensionsFlag) != 0) {
-        TRY(header.SecuredExtensions, takeExtensions(rest));
+        header.SecuredExtensions = Copy(in.Take(in.Little<uint16_t>()));
     }
-    message = rest;
+    if (in.Failed()) return ErrTruncated;
+    message = in.Rest();
     return header;
 }
 

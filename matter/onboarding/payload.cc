@@ -19,7 +19,7 @@ Result<void> check(const Payload& payload) {
         return Errorf("onboarding: version {}, want 0", payload.Version);
     }
     if (payload.Passcode > 99999998 ||
-        std::find(forbidden.begin(), forbidden.end(), payload.Passcode) != forbidden.end()) {
+        std::ranges::find(forbidden, payload.Passcode) != forbidden.end()) {
         return Error("onboarding: invalid passcode");
     }
     if (payload.Flow > Flow::Custom) {

@@ -4,9 +4,8 @@
 #include <initializer_list>
 
 #include "base/text.h"
-#include "matter/pase/reply.h"
+#include "matter/tlv/encoding.h"
 #include "matter/tlv/fields.h"
-#include "matter/tlv/reader.h"
 
 namespace tarnwel::pase {
 namespace {

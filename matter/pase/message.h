@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "matter/pase/params.h"
+#include "matter/pase/handshake.h"
 #include "matter/spake2p/spake2p.h"
 
 // Inside this package only: the messages of the handshake, in their order.

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "matter/pase/reply.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::pase {

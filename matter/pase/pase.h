@@ -1,10 +1,9 @@
 #pragma once
 
-#include <memory>
+#include <array>
 #include <optional>
 
-#include "matter/pase/reply.h"
-#include "matter/pase/session.h"
+#include "matter/pase/handshake.h"
 #include "matter/spake2p/spake2p.h"
 
 // PASE: a commissioner and a device use the setup passcode to open their first secure session.
@@ -20,10 +19,8 @@ inline constexpr uint8_t Pake1Opcode = 0x22;
 inline constexpr uint8_t Pake2Opcode = 0x23;
 inline constexpr uint8_t Pake3Opcode = 0x24;
 
-// The device's side of one handshake. It is given each message of the exchange, beginning with the
-// PBKDFParamRequest. It doesn't send messages or run timers itself. Only one thread at a time may
-// use it.
-class Responder {
+// The device's side. Its first message is the PBKDFParamRequest.
+class Responder : public Handshake {
 public:
     struct Config {
         spake2p::Verifier Verifier;
@@ -34,26 +31,26 @@ public:
     };
 
     Responder(Config config, crypto::Random& random);  // `random` must outlive it
-    Responder(Responder&&) noexcept;
-    ~Responder();
 
-    Outcome Handle(uint8_t opcode, ByteView payload);
-
-    // The session after a successful handshake, otherwise nullptr. Its keys are wiped with the
-    // handshake.
-    const pase::Session* Session() const;
-
-    // Whether the commissioner has received enough to know if its passcode was right. If the
-    // handshake fails after that, it counts as a guess.
-    bool Guessed() const;
+    const char* Name() const override { return "PASE"; }
+    const pase::Session* Session() const override { return done ? &agreed : nullptr; }
+    bool Guessed() const override { return guessed; }
 
 private:
-    struct state;
-    std::unique_ptr<state> now;
+    Result<Reply> step(uint8_t opcode, ByteView payload) override;
+    Result<Reply> onRequest(ByteView payload);
+    Result<Reply> onPake1(ByteView payload);
+    Result<Reply> onPake3(ByteView payload);
+
+    const Config given;
+    crypto::Random& random;
+    bool guessed = false;
+    std::optional<spake2p::Session> exchange;
+    pase::Session agreed;
 };
 
 // The commissioner's side.
-class Initiator {
+class Initiator final : public Handshake {
 public:
     struct Config {
         uint32_t Passcode = 0;
@@ -62,16 +59,23 @@ public:
     };
 
     Initiator(Config config, crypto::Random& random);
-    Initiator(Initiator&&) noexcept;
-    ~Initiator();
 
-    Result<Reply> Start();  // the first message
-    Outcome Handle(uint8_t opcode, ByteView payload);
-    const pase::Session* Session() const;
+    const char* Name() const override { return "PASE"; }
+    Result<Reply> Start() override;
+    const pase::Session* Session() const override { return done ? &agreed : nullptr; }
 
 private:
-    struct state;
-    std::unique_ptr<state> now;
+    Result<Reply> step(uint8_t opcode, ByteView payload) override;
+    Result<Reply> onReport(ByteView payload);
+    Result<Reply> onResponse(ByteView payload);
+    Result<Reply> onPake2(ByteView payload);
+
+    const Config given;
+    crypto::Random& random;
+    std::array<uint8_t, 32> asked{};  // the random octets of our request
+    Bytes request;
+    std::optional<spake2p::Session> exchange;
+    pase::Session agreed;
 };
 
 }  // namespace tarnwel::pase

@@ -3,7 +3,7 @@
 #include <deque>
 #include <optional>
 
-#include "matter/server/conversation.h"
+#include "matter/server/frame.h"
 
 namespace tarnwel::server {
 

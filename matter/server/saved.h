@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "matter/im/path.h"
+#include "matter/im/block.h"
 #include "platform/json/record.h"
 
 namespace tarnwel::im {

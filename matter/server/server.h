@@ -9,7 +9,7 @@
 #include "base/log.h"
 #include "matter/dm/node.h"
 #include "matter/server/saved.h"
-#include "matter/transport/exchange.h"
+#include "matter/transport/session.h"
 
 namespace tarnwel::server {
 

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "base/late_work.h"
-#include "matter/server/conversation.h"
+#include "matter/server/frame.h"
 
 namespace tarnwel::server {
 

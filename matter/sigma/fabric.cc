@@ -1,6 +1,6 @@
 #include "matter/sigma/fabric.h"
 
-#include "matter/cert/chain.h"
+#include "matter/cert/cert.h"
 
 namespace tarnwel::sigma {
 

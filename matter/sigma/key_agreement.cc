@@ -1,8 +1,9 @@
 #include "matter/sigma/key_agreement.h"
 
+#include <algorithm>
+
 #include "base/text.h"
-#include "matter/cert/chain.h"
-#include "matter/sigma/report.h"
+#include "matter/cert/cert.h"
 #include "platform/crypto/cipher.h"
 #include "platform/crypto/secret.h"
 
@@ -25,6 +26,12 @@ Result<cert::Cert> checkCertificates(const identity& who, const Fabric& fabric,
     const uint64_t on = node.FabricID().value_or(0);
     if (on != fabric.FabricID) return Errorf("sigma: peer is on fabric {:016X}", on);
     return node;
+}
+
+Bytes saltOf(const nonce& initiatorRandom, const ResumptionID& id) {
+    Bytes salt = Copy(initiatorRandom);
+    Append(salt, id);
+    return salt;
 }
 
 }  // namespace
@@ -73,15 +80,16 @@ Result<keyAgreement::Peer> keyAgreement::OpenIdentity(const Fabric& fabric, cons
     Bytes key = sealingKey(fabric, from, extra);
     const crypto::Wiper wiper(key);
     const auto plain = crypto::OpenCcm(key, AsBytes(from.Nonce), sealed, {}, tagLength);
-    if (!plain) return notEstablished(Format("{} does not decrypt", from.Name));
+    if (!plain) return Detailed(ErrFailed, Format("{} does not decrypt", from.Name));
     TRY(const auto who, identity::Unmarshal(*plain));
     if (from.NamesResumption && !who.Resume) return ErrMalformed;
     TRY(auto node, checkCertificates(who, fabric, now));
     const uint64_t id = node.NodeID().value_or(0);
-    if (id != wanted.value_or(id)) return notEstablished(Format("responder is node {:016X}", id));
+    if (id != wanted.value_or(id))
+        return Detailed(ErrFailed, Format("responder is node {:016X}", id));
     TRY(const auto text, who.SignedText(peer, own.Public()));
     if (!cert::VerifyRaw(node.PublicKey, text, who.Signature)) {
-        return notEstablished(Format("{} signature", from.Name));
+        return Detailed(ErrFailed, Format("{} signature", from.Name));
     }
     return Peer{std::move(node), who.Resume};
 }
@@ -100,6 +108,23 @@ void keyAgreement::Complete(sigma::Session& session, const ResumptionID& resume)
     };
     session.Keys = message::DeriveSessionKeys(secret, salt(fabric, {}), "SessionKeys");
     crypto::Wipe(secret);
+}
+
+// The proof is the tag of a sealed empty text.
+mac resumeProof::Make(const Resumption& record, const nonce& initiatorRandom,
+                      const ResumptionID& id) const {
+    mac result;
+    Bytes key = crypto::HkdfSha256(record.Secret, saltOf(initiatorRandom, id), AsBytes(Name),
+                                   sizeof result);
+    const crypto::Wiper wiper(key);
+    const Bytes tag = *crypto::SealCcm(key, AsBytes(Nonce), {}, {}, sizeof result);
+    std::ranges::copy(tag, result.begin());
+    return result;
+}
+
+message::SessionKeys resumedKeys(const Resumption& record, const nonce& initiatorRandom) {
+    return message::DeriveSessionKeys(record.Secret, saltOf(initiatorRandom, record.ID),
+                                      "SessionResumptionKeys");
 }
 
 }  // namespace tarnwel::sigma

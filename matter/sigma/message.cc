@@ -1,8 +1,8 @@
 #include "matter/sigma/message.h"
 
 #include "matter/sigma/sigma.h"
+#include "matter/tlv/encoding.h"
 #include "matter/tlv/fields.h"
-#include "matter/tlv/writer.h"
 
 namespace tarnwel::sigma {
 namespace {

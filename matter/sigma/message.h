@@ -3,8 +3,8 @@
 #include <array>
 #include <optional>
 
-#include "matter/pase/params.h"
-#include "matter/sigma/resumption.h"
+#include "matter/pase/handshake.h"
+#include "matter/sigma/fabric.h"
 #include "platform/crypto/p256.h"
 
 // Inside this package only: the messages of the handshake.

@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "matter/sigma/fabric.h"
-#include "matter/sigma/resume.h"
+#include "matter/sigma/key_agreement.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::sigma {

@@ -5,11 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "base/clock.h"
-#include "matter/pase/reply.h"
-#include "matter/pase/session.h"
+#include "matter/pase/handshake.h"
 #include "matter/sigma/fabric.h"
-#include "matter/sigma/resumption.h"
 
 // CASE: two nodes of one fabric open a secure session with their certificates, or with the record
 // of an earlier session.
@@ -35,9 +32,11 @@ struct Session : pase::Session {
     sigma::Resumption Resumption;  // for the next session with this peer
 };
 
-// The side that is called. It is given each message of the exchange, beginning with Sigma1. It
-// doesn't send messages or run timers itself. Only one thread at a time may use it.
-class Responder {
+class keyAgreement;
+struct sigma1;
+
+// The side that is called. Its first message is Sigma1.
+class Responder final : public pase::Handshake {
 public:
     struct Config {
         FabricList Fabrics;
@@ -49,22 +48,30 @@ public:
     };
 
     Responder(Config config, crypto::Random& random);  // `random` must outlive it
-    Responder(Responder&&) noexcept;
-    ~Responder();
+    ~Responder() override;
 
-    pase::Outcome Handle(uint8_t opcode, ByteView payload);
-
-    // The session after a successful handshake, otherwise nullptr. Its keys are wiped with the
-    // handshake.
-    const sigma::Session* Session() const;
+    const char* Name() const override { return "CASE"; }
+    const sigma::Session* Session() const override { return done ? &agreed : nullptr; }
 
 private:
-    struct state;
-    std::unique_ptr<state> now;
+    Result<pase::Reply> step(uint8_t opcode, ByteView payload) override;
+    uint16_t codeOf(const Error& failure) const override;
+    Result<pase::Reply> onSigma1(ByteView payload);
+    std::shared_ptr<const Fabric> addressed(const sigma1& request) const;
+    std::optional<Resumption> remembered(const sigma1& request);
+    Result<pase::Reply> resume(const sigma1& request, const Resumption& record);
+    Result<pase::Reply> introduce(const sigma1& request, ByteView payload);
+    Result<pase::Reply> onSigma3(ByteView payload);
+
+    const Config given;
+    crypto::Random& random;
+    std::unique_ptr<keyAgreement> keys;  // unless it resumes a session
+    ResumptionID next{};
+    sigma::Session agreed;
 };
 
 // The side that calls.
-class Initiator {
+class Initiator final : public pase::Handshake {
 public:
     struct Config {
         std::shared_ptr<const sigma::Fabric> Fabric;
@@ -76,16 +83,23 @@ public:
     };
 
     Initiator(Config config, crypto::Random& random);
-    Initiator(Initiator&&) noexcept;
-    ~Initiator();
+    ~Initiator() override;
 
-    Result<pase::Reply> Start();  // the first message
-    pase::Outcome Handle(uint8_t opcode, ByteView payload);
-    const sigma::Session* Session() const;
+    const char* Name() const override { return "CASE"; }
+    Result<pase::Reply> Start() override;
+    const sigma::Session* Session() const override { return done ? &agreed : nullptr; }
 
 private:
-    struct state;
-    std::unique_ptr<state> now;
+    Result<pase::Reply> step(uint8_t opcode, ByteView payload) override;
+    Result<pase::Reply> onReport(ByteView payload);
+    Result<pase::Reply> onSigma2(ByteView payload);
+    Result<pase::Reply> onSigma2Resume(ByteView payload);
+
+    Config given;
+    crypto::Random& random;
+    const std::unique_ptr<keyAgreement> keys;
+    std::array<uint8_t, 32> asked{};  // the random octets of our Sigma1
+    sigma::Session agreed;
 };
 
 }  // namespace tarnwel::sigma

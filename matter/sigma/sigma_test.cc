@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "matter/cert/chain.h"
+#include "matter/cert/cert.h"
 #include "matter/sigma/key_agreement.h"
 #include "tests/kit/fabric/administrator.h"
 #include "tests/kit/octets.h"

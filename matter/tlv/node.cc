@@ -3,8 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "matter/tlv/reader.h"
-#include "matter/tlv/writer.h"
+#include "matter/tlv/encoding.h"
 
 namespace tarnwel::tlv {
 

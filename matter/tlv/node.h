@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "matter/tlv/element.h"
+#include "matter/tlv/encoding.h"
 
 namespace tarnwel::tlv {
 

@@ -1,6 +1,5 @@
+#include "matter/tlv/encoding.h"
 #include "matter/tlv/node.h"
-#include "matter/tlv/reader.h"
-#include "matter/tlv/writer.h"
 
 using namespace tarnwel;  // NOLINT
 

@@ -3,9 +3,8 @@
 #include <functional>
 #include <limits>
 
+#include "matter/tlv/encoding.h"
 #include "matter/tlv/node.h"
-#include "matter/tlv/reader.h"
-#include "matter/tlv/writer.h"
 #include "tests/kit/octets.h"
 
 namespace tarnwel::tlv {

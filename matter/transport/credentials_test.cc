@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "matter/pase/pase.h"
 #include "tests/kit/clock.h"
 
 namespace tarnwel::transport {
@@ -19,15 +20,15 @@ TEST(Credentials, AnOldCodeDoesNotOpenANewWindow) {
         node.set(windowFor(20202021));
         const auto caller = node.callPASE(20202021, 1);
         const auto called = node.answer(pase::PBKDFParamRequestOpcode, 2);
-        auto said = *caller->start();
+        auto said = *caller->Start();
         for (int round = 0; round < 2; round++) {
-            said = called->handle(said.Opcode, said.Payload).Reply;
-            said = caller->handle(said.Opcode, said.Payload).Reply;
+            said = called->Handle(said.Opcode, said.Payload).Reply;
+            said = caller->Handle(said.Opcode, said.Payload).Reply;
         }
         node.set({});
         node.set(windowFor(next));
-        const auto outcome = called->handle(said.Opcode, said.Payload);
-        EXPECT_EQ(called->result().has_value(), next == 20202021);
+        const auto outcome = called->Handle(said.Opcode, said.Payload);
+        EXPECT_EQ(called->Session() != nullptr, next == 20202021);
         EXPECT_EQ(outcome.Failure.has_value(), next != 20202021);
         const auto told = pase::StatusReport::Unmarshal(outcome.Reply.Payload);
         ASSERT_TRUE(told) << "the peer learns the result";

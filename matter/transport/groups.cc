@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/text.h"
-#include "matter/transport/handles.h"
+#include "matter/transport/sessions.h"
 
 namespace tarnwel::transport {
 

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "matter/pase/pase.h"
+#include "matter/sigma/sigma.h"
 #include "platform/net/neighbors.h"
 
 namespace tarnwel::transport {
@@ -151,16 +152,16 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
     auto& current = *on.negotiation;
     current.lastMessage = around.clock.Now().Mono;
     if (!current.opener) current.silence.set(maxSilence);
-    const bool guesses = header.Opcode == pase::Pake1Opcode && !current.machine->guessed();
+    const bool guesses = header.Opcode == pase::Pake1Opcode && !current.machine->Guessed();
     if (guesses && !admitGuess(on)) return messages.end(on, ErrExchangeClosed, unfinished::Dropped);
 
-    auto outcome = current.machine->handle(header.Opcode, payload);
+    auto outcome = current.machine->Handle(header.Opcode, payload);
     if (outcome.Reply.Opcode != 0) {
         const auto sent = messages.send(on, 0, outcome.Reply.Opcode, outcome.Reply.Payload);
         if (!sent && !outcome.Failure) outcome.Failure = sent.error();
     }
     if (outcome.Failure) return fail(on, *outcome.Failure);
-    if (const auto agreed = current.machine->result()) establish(on, *agreed);
+    if (const auto* const agreed = current.machine->Session()) establish(on, *agreed);
 }
 
 // Whether the peer may now learn if its passcode is right. The attempt counts against its address
@@ -199,8 +200,8 @@ void handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
     negotiate(on, std::move(machine), *std::move(id), nullptr);
 }
 
-void handshakes::negotiate(exchange& on, std::unique_ptr<handshake> machine, sessionIDs::taken id,
-                           sessionPromise opener) {
+void handshakes::negotiate(exchange& on, std::unique_ptr<pase::Handshake> machine,
+                           sessionIDs::taken id, sessionPromise opener) {
     on.negotiation.reset(new negotiation{.machine = std::move(machine),
                                          .id = std::move(id),
                                          .opener = std::move(opener),
@@ -217,7 +218,7 @@ Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, cons
     auto machine = make(**id);
     negotiate(*on, std::move(machine), *std::move(id), opener);
 
-    const auto first = on->negotiation->machine->start();
+    const auto first = on->negotiation->machine->Start();
     const auto sent =
         first ? messages.send(*on, 0, first->Opcode, first->Payload) : Result<void>(first.error());
     if (!sent) {
@@ -227,13 +228,14 @@ Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, cons
     return on->weak_from_this();
 }
 
-void handshakes::establish(exchange& on, const established& agreed) {
+void handshakes::establish(exchange& on, const pase::Session& agreed) {
     auto& current = *on.negotiation;
     const bool answered = !current.opener;
     const auto session = sessions.establish(agreed, std::move(current.id), on.with);
-    if (agreed.resumption != nullptr && tell.onResumption) tell.onResumption(*agreed.resumption);
-    around.logf("transport: {} session {} established{} with {}", current.machine->name(),
-                session->LocalSessionID, agreed.resumed ? " (resumed)" : "", on.with.addr.Text());
+    const auto* const proven = dynamic_cast<const sigma::Session*>(&agreed);
+    if (proven != nullptr && tell.onResumption) tell.onResumption(proven->Resumption);
+    around.logf("transport: {} session {} established{} with {}", current.machine->Name(),
+                session->LocalSessionID, session->Resumed ? " (resumed)" : "", on.with.addr.Text());
     static_cast<clearPeer&>(on.with).welcome = true;
     end(on, session);
     messages.finish(on);
@@ -249,7 +251,7 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
     around.retired.push_back(ended);
     ended->silence.stop();
     if (ended->opener) ended->opener->Offer(outcome);
-    if (!ended->machine->guessed()) return;
+    if (!ended->machine->Guessed()) return;
     if (outcome) {
         passcodes.Right(ended->guesser);
     } else if (!passcodes.Allowed(ended->guesser, around.clock.Now().Mono)) {
@@ -259,13 +261,13 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
 }
 
 void handshakes::fail(exchange& on, const Error& why) {
-    around.logStranger(Format("transport: {} failed: {}", on.negotiation->machine->name(), why));
+    around.logStranger(Format("transport: {} failed: {}", on.negotiation->machine->Name(), why));
     messages.end(on, why, unfinished::Delivered);
 }
 
 void handshakes::leave(exchange& on) {
     around.logStranger(
-        Format("transport: {} failed: {}", on.negotiation->machine->name(), Error(errSilence)));
+        Format("transport: {} failed: {}", on.negotiation->machine->Name(), Error(errSilence)));
     messages.end(on, errSilence, unfinished::Acknowledged);
 }
 

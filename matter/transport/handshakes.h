@@ -10,18 +10,27 @@
 
 #include "base/guesses.h"
 #include "base/wait.h"
-#include "matter/transport/handshake.h"
 #include "matter/transport/messenger.h"
 #include "matter/transport/sessions.h"
 
 namespace tarnwel::transport {
+
+// Makes handshakes to answer other nodes.
+class answerer {
+public:
+    virtual ~answerer() = default;
+    // Whether this node currently answers an exchange that begins with this message.
+    virtual bool answers(uint8_t opcode) const = 0;
+    // `sessionID` is for the new session.
+    virtual std::unique_ptr<pase::Handshake> answer(uint8_t opcode, uint16_t sessionID) = 0;
+};
 
 // Gives the new session to the caller that waits for it: a queue of one.
 using sessionPromise = std::shared_ptr<Queue<Result<std::shared_ptr<Session>>>>;
 
 // A handshake with its exchange.
 struct negotiation {
-    std::unique_ptr<handshake> machine;
+    std::unique_ptr<pase::Handshake> machine;
     sessionIDs::taken id;   // for the new session
     sessionPromise opener;  // null when the peer began
     MonoTime lastMessage;   // when the peer's last message came
@@ -46,7 +55,7 @@ public:
                  const net::Address& to);
 
     // Begins a handshake with a peer. `make` gets the new session's ID.
-    using maker = std::function<std::unique_ptr<handshake>(uint16_t sessionID)>;
+    using maker = std::function<std::unique_ptr<pase::Handshake>(uint16_t sessionID)>;
     Result<std::weak_ptr<exchange>> open(const net::Endpoint& to, const maker& make,
                                          const sessionPromise& opener);
 
@@ -69,9 +78,9 @@ private:
     void step(exchange& on, const message::ProtocolHeader& header, ByteView payload);
     bool admitGuess(exchange& on);
     void answer(exchange& on, const message::ProtocolHeader& header);
-    void negotiate(exchange& on, std::unique_ptr<handshake> machine, sessionIDs::taken id,
+    void negotiate(exchange& on, std::unique_ptr<pase::Handshake> machine, sessionIDs::taken id,
                    sessionPromise opener);
-    void establish(exchange& on, const established& agreed);
+    void establish(exchange& on, const pase::Session& agreed);
     void end(exchange& on, const Result<std::shared_ptr<Session>>& outcome);
     void fail(exchange& on, const Error& why);
     void leave(exchange& on);

@@ -4,13 +4,14 @@
 #include <utility>
 
 #include "matter/transport/handshakes.h"
-#include "matter/transport/resend.h"
 
 namespace tarnwel::transport {
 
 namespace {
 
-constexpr auto ackDelay = std::chrono::milliseconds(200);
+using std::chrono::milliseconds;
+
+constexpr milliseconds ackDelay{200};
 constexpr uint8_t ackOpcode = 0x10;  // in the secure channel protocol, which is 0
 
 // Whether the message does nothing but acknowledge another.
@@ -19,6 +20,31 @@ bool isAck(const message::ProtocolHeader& header) {
 }
 
 }  // namespace
+
+Duration resendInterval(const pase::SessionParams& own,
+                        const std::optional<pase::SessionParams>& peer,
+                        std::optional<Duration> silence) {
+    const auto choose = [&](auto pase::SessionParams::*field) {
+        const auto said = peer ? (*peer).*field : 0;
+        return milliseconds(said != 0 ? said : own.*field);
+    };
+    const bool awake = silence && *silence < choose(&pase::SessionParams::ActiveThreshold);
+    return choose(awake ? &pase::SessionParams::ActiveInterval
+                        : &pase::SessionParams::IdleInterval);
+}
+
+Duration resendWait(Duration interval, int resends, uint8_t random) {
+    const auto base = static_cast<uint64_t>(interval / milliseconds(1));
+    uint64_t wait = base * 1127 >> 10;  // adds a tenth as a margin
+    uint64_t grown = 1;
+    uint64_t divisor = 1;
+    for (int i = 1; i < std::min(resends, 5); i++) {  // after the first, each is 1.6 times as long
+        grown *= 16;
+        divisor *= 10;
+    }
+    wait = wait * grown / divisor;
+    return milliseconds(wait * (1024 + random) >> 10);
+}
 
 bool isSecureChannel(const message::ProtocolHeader& header) {
     return header.ProtocolID == 0 && header.VendorID == 0;

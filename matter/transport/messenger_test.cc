@@ -1,8 +1,9 @@
+#include "matter/transport/messenger.h"
+
 #include <gtest/gtest.h>
 
 #include <set>
 
-#include "matter/transport/resend.h"
 #include "matter/transport/simulation_test.h"
 #include "tests/kit/octets.h"
 

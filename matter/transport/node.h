@@ -9,11 +9,10 @@
 #include "base/current.h"
 #include "base/log.h"
 #include "matter/message/cipher.h"
-#include "matter/pase/params.h"
+#include "matter/pase/handshake.h"
 #include "matter/sigma/fabric.h"
-#include "matter/sigma/resumption.h"
 #include "matter/spake2p/spake2p.h"
-#include "matter/transport/exchange.h"
+#include "matter/transport/session.h"
 #include "platform/crypto/random.h"
 #include "platform/net/udp.h"
 
@@ -99,8 +98,8 @@ public:
                                           std::shared_ptr<const sigma::Fabric> fabric,
                                           uint64_t peerNodeID);
 
-    // Opens the commissioning window, or closes it if there is no verifier. Handshakes in progress
-    // keep the old passcode.
+    // Opens the commissioning window, or closes it if there is no verifier. A handshake in progress
+    // keeps the old passcode, and fails if a window with another one opens.
     Result<void> SetPASE(std::optional<spake2p::Verifier> verifier, Bytes salt,
                          uint32_t iterations);
 

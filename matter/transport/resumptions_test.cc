@@ -1,8 +1,7 @@
-#include "matter/transport/resumptions.h"
-
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "matter/transport/credentials.h"
 
 namespace tarnwel::transport {
 namespace {

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "matter/transport/exchange.h"
 
 namespace tarnwel::transport {
 

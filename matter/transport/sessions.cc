@@ -5,13 +5,14 @@
 
 #include "base/fair_share.h"
 #include "base/text.h"
-#include "matter/transport/handles.h"
+#include "matter/sigma/sigma.h"
 
 namespace tarnwel::transport {
 
 namespace {
 
 constexpr size_t maxPerFabric = 64;
+constexpr size_t maxUnread = 8;  // messages of an exchange
 
 bool closesSession(const message::ProtocolHeader& header, ByteView payload) {
     if (!isSecureChannel(header) || header.Opcode != pase::StatusReport::Opcode) return false;
@@ -20,19 +21,34 @@ bool closesSession(const message::ProtocolHeader& header, ByteView payload) {
            report->ProtocolCode == pase::CloseSession;
 }
 
+// What certificates prove; nothing if a passcode opened the session.
+const sigma::Session& provenIn(const pase::Session& agreed) {
+    static const sigma::Session nothing;
+    const auto* const proven = dynamic_cast<const sigma::Session*>(&agreed);
+    return proven != nullptr ? *proven : nothing;
+}
+
+// Runs `work` on the event loop and gives its result.
+template <class T, class Work>
+Result<T> ask(owner& loop, const Work& work) {
+    Result<T> answer = ErrNodeClosed;
+    TRY(loop.call([&] { answer = work(); }));
+    return answer;
+}
+
 }  // namespace
 
-securePeer::securePeer(sessions& all, sessionIDs::taken id, const established& agreed,
+securePeer::securePeer(sessions& all, sessionIDs::taken id, const pase::Session& agreed,
                        crypto::Random& random)
     : all(all),
       localID(std::move(id)),
-      peerID(agreed.peerID),
-      localNode(agreed.fabric ? agreed.fabric->NodeID : 0),
-      peerNode(agreed.peerNode),
-      sealer(agreed.initiator ? agreed.keys->I2R : agreed.keys->R2I),
-      opener(agreed.initiator ? agreed.keys->R2I : agreed.keys->I2R),
+      peerID(agreed.PeerSessionID),
+      localNode(provenIn(agreed).Fabric ? provenIn(agreed).Fabric->NodeID : 0),
+      peerNode(provenIn(agreed).PeerNodeID),
+      sealer(agreed.SendKey()),
+      opener(agreed.ReceiveKey()),
       counter(random) {
-    params = agreed.params;
+    params = agreed.PeerParams;
     received.Sync(0);
 }
 
@@ -148,9 +164,10 @@ std::shared_ptr<conversation> sessions::converse(exchange& on) {
     return keeper;
 }
 
-std::shared_ptr<Session> sessions::establish(const established& agreed, sessionIDs::taken id,
+std::shared_ptr<Session> sessions::establish(const pase::Session& agreed, sessionIDs::taken id,
                                              const peer& handshaker) {
     const uint16_t localID = *id;
+    const auto& proven = provenIn(agreed);
     const auto with = std::make_shared<securePeer>(*this, std::move(id), agreed, around.random);
     with->addr = handshaker.addr;
     with->local = handshaker.local;
@@ -158,15 +175,15 @@ std::shared_ptr<Session> sessions::establish(const established& agreed, sessionI
     with->used = around.clock.Now().Mono;
     with->session = std::make_shared<nodeSession>(
         SessionInfo{.LocalSessionID = localID,
-                    .PeerSessionID = agreed.peerID,
+                    .PeerSessionID = agreed.PeerSessionID,
                     .PeerAddr = handshaker.addr,
-                    .CASE = agreed.fabric != nullptr,
-                    .FirstFabricIndex = agreed.fabric ? agreed.fabric->Index : uint8_t{0},
-                    .Fabric = agreed.fabric,
-                    .PeerNodeID = agreed.peerNode,
-                    .PeerCATs = agreed.peerCATs,
-                    .Resumed = agreed.resumed,
-                    .Challenge = agreed.keys->AttestationChallenge},
+                    .CASE = proven.Fabric != nullptr,
+                    .FirstFabricIndex = proven.Fabric ? proven.Fabric->Index : uint8_t{0},
+                    .Fabric = proven.Fabric,
+                    .PeerNodeID = proven.PeerNodeID,
+                    .PeerCATs = proven.PeerCATs,
+                    .Resumed = proven.Resumed,
+                    .Challenge = agreed.Keys.AttestationChallenge},
         around, with);
     table.emplace(localID, with);
     makeRoom(*with);
@@ -249,6 +266,98 @@ void sessions::publish() {
         if (!with->session->Lifetime().Ended()) all.push_back(with->session);
     }
     published.Set(std::move(all));
+}
+
+nodeSession::nodeSession(SessionInfo info, environment& around, std::weak_ptr<securePeer> with)
+    : Session(std::move(info), around.clock), loop(around.loop), with(std::move(with)) {}
+
+Result<std::shared_ptr<Exchange>> nodeSession::NewExchange() {
+    using Opened = std::shared_ptr<Exchange>;
+    return ask<Opened>(*loop, [&]() -> Result<Opened> {
+        const auto peer = with.lock();
+        if (!peer) return ErrNodeClosed;
+        return peer->all.open(*peer);
+    });
+}
+
+void nodeSession::Close() {
+    closeCalled = true;
+    loop->post([with = with] {
+        if (const auto peer = with.lock()) peer->all.close(*peer);
+    });
+}
+
+conversation::conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
+                           messenger& messages, std::weak_ptr<exchange> on)
+    : session(std::move(session)), loop(std::move(loop)), messages(messages), on(std::move(on)) {}
+
+conversation::~conversation() { Close(); }
+
+Result<void> conversation::Send(uint16_t protocolID, uint8_t opcode, ByteView payload) {
+    return ask<void>(*loop, [&]() -> Result<void> {
+        if (session->Lifetime().Ended()) return ErrNodeClosed;
+        const auto open = on.lock();
+        if (!open || open->closing) return ErrExchangeClosed;
+        return messages.send(*open, protocolID, opcode, payload);
+    });
+}
+
+Result<Message> conversation::Receive(const Context& context) {
+    MutexLock lock(mutex);
+    if (!changed.Wait(context, mutex,
+                      [&]() REQUIRES(mutex) { return failure || !inbox.empty(); })) {
+        return context.Cause();
+    }
+    if (inbox.empty()) return *failure;
+    Message message = std::move(inbox.front());
+    inbox.pop_front();
+    return message;
+}
+
+void conversation::Close() {
+    fail(ErrExchangeClosed);
+    loop->post([&messages = messages, on = on] {
+        if (const auto open = on.lock()) messages.finish(*open);
+    });
+}
+
+bool conversation::offer(Message message) {
+    {
+        const MutexLock lock(mutex);
+        if (inbox.size() >= maxUnread) return false;
+        inbox.push_back(std::move(message));
+    }
+    changed.NotifyAll();
+    return true;
+}
+
+void conversation::fail(const Error& why) {
+    {
+        const MutexLock lock(mutex);
+        if (!failure) failure = why;
+    }
+    changed.NotifyAll();
+}
+
+origin::origin(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
+               std::weak_ptr<exchange> on)
+    : loop(std::move(loop)), all(all), protocolID(protocolID), on(std::move(on)) {}
+
+Result<void> origin::Reply(uint8_t opcode, ByteView payload) {
+    return ask<void>(*loop, [&]() -> Result<void> {
+        const auto open = on.lock();
+        if (!open || open->closing || open->key.mine) return ErrExchangeClosed;
+        return all.reply(*open, protocolID, opcode, payload);
+    });
+}
+
+Result<std::shared_ptr<Exchange>> origin::Keep() {
+    using Kept = std::shared_ptr<Exchange>;
+    return ask<Kept>(*loop, [&]() -> Result<Kept> {
+        const auto open = on.lock();
+        if (!open || open->closing) return ErrExchangeClosed;
+        return all.keep(*open);
+    });
 }
 
 }  // namespace tarnwel::transport

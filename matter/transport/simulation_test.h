@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "matter/sigma/sigma.h"
 #include "matter/transport/core.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/log.h"
@@ -21,7 +22,7 @@ namespace tarnwel::transport {
 
 // A handshake that only checks the order of the messages. Each message carries the sender's session
 // ID. The last but one tells whether the passcode was right.
-class scriptedHandshake final : public handshake {
+class scriptedHandshake final : public pase::Handshake {
 public:
     struct side {
         bool initiator = false;
@@ -30,55 +31,46 @@ public:
         uint64_t peerNode = 0;
         bool wrongPasscode = false;
     };
-    explicit scriptedHandshake(side own)
-        : own(std::move(own)),
-          opcodes(this->own.fabric ? std::vector<uint8_t>{0x30, 0x31, 0x32, 0x40}
-                                   : std::vector<uint8_t>{0x20, 0x21, 0x22, 0x23, 0x24, 0x40}) {}
-
-    const char* name() const override { return own.fabric ? "CASE" : "PASE"; }
-    Result<pase::Reply> start() override { return say(); }
-
-    pase::Outcome handle(uint8_t opcode, ByteView payload) override {
-        if (at >= opcodes.size() || opcode != opcodes[at] || payload.size() != 3) {
-            return refuse("scripted: refused");
-        }
-        if (payload[2] != 0) return refuse("scripted: wrong passcode");
-        peerID = ReadLittle<uint16_t>(payload);
-        at++;
-        if (at == opcodes.size()) return {};
-        return {say(), {}};
+    explicit scriptedHandshake(side given)
+        : Handshake(ErrClosed, 0x40),
+          own(std::move(given)),
+          opcodes(own.fabric ? std::vector<uint8_t>{0x30, 0x31, 0x32, 0x40}
+                             : std::vector<uint8_t>{0x20, 0x21, 0x22, 0x23, 0x24, 0x40}) {
+        agreed.Keys = {{1}, {2}, {3}};
+        agreed.Initiator = own.initiator;
+        agreed.Fabric = own.fabric;
+        agreed.PeerNodeID = own.peerNode;
     }
 
-    std::optional<established> result() const override {
-        if (at != opcodes.size()) return {};
-        return established{.peerID = peerID,
-                           .keys = &keys,
-                           .initiator = own.initiator,
-                           .fabric = own.fabric,
-                           .peerNode = own.peerNode};
-    }
-
-    bool guessed() const override { return !own.initiator && !own.fabric && at >= 4; }
+    const char* Name() const override { return own.fabric ? "CASE" : "PASE"; }
+    Result<pase::Reply> Start() override { return say(); }
+    const sigma::Session* Session() const override { return done ? &agreed : nullptr; }
+    bool Guessed() const override { return !own.initiator && !own.fabric && at >= 4; }
 
 private:
+    Result<pase::Reply> step(uint8_t opcode, ByteView payload) override {
+        if (at >= opcodes.size() || opcode != opcodes[at] || payload.size() != 3) {
+            return Error("scripted: refused");
+        }
+        if (payload[2] != 0) return Error("scripted: wrong passcode");
+        agreed.PeerSessionID = ReadLittle<uint16_t>(payload);
+        at++;
+        return at == opcodes.size() ? finish() : say();
+    }
+
     pase::Reply say() {
         const bool wrong = own.wrongPasscode && at + 2 == opcodes.size();
         Bytes payload;
         AppendLittle(payload, own.sessionID);
         payload.push_back(wrong ? 1 : 0);
-        return {opcodes[at++], std::move(payload)};
-    }
-
-    pase::Outcome refuse(const char* why) {
-        at = opcodes.size() + 1;
-        return {{0x40, {0, 0, 1}}, Error(why)};
+        pase::Reply message{opcodes[at++], std::move(payload)};
+        return at == opcodes.size() ? finish(std::move(message)) : message;
     }
 
     const side own;
     const std::vector<uint8_t> opcodes;
-    const message::SessionKeys keys{{1}, {2}, {3}};
     size_t at = 0;
-    uint16_t peerID = 0;
+    sigma::Session agreed;
 };
 
 inline Bytes inTheClear(const message::Header& head, const message::ProtocolHeader& header,
@@ -146,7 +138,7 @@ private:
     bool answers(uint8_t opcode) const override {
         return opcode == 0x30 || (opcode == 0x20 && windowOpen);
     }
-    std::unique_ptr<handshake> answer(uint8_t opcode, uint16_t sessionID) override;
+    std::unique_ptr<pase::Handshake> answer(uint8_t opcode, uint16_t sessionID) override;
 };
 
 class simulation {
@@ -289,7 +281,7 @@ inline Result<void> simulatedNode::Send(ByteView octets, const net::Endpoint& to
     return {};
 }
 
-inline std::unique_ptr<handshake> simulatedNode::answer(uint8_t opcode, uint16_t sessionID) {
+inline std::unique_ptr<pase::Handshake> simulatedNode::answer(uint8_t opcode, uint16_t sessionID) {
     // The scripts have no certificates: the caller in a CASE handshake counts as the first node.
     return std::make_unique<scriptedHandshake>(
         scriptedHandshake::side{.sessionID = sessionID,

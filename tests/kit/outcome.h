@@ -3,7 +3,7 @@
 #include <string>
 
 #include "base/text.h"
-#include "matter/pase/reply.h"
+#include "matter/pase/handshake.h"
 
 namespace tarnwel::kit {
 

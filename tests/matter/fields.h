@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "matter/tlv/writer.h"
+#include "matter/tlv/encoding.h"
 #include "platform/crypto/p256.h"
 
 namespace tarnwel::matter {

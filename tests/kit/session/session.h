@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "base/wait.h"
-#include "matter/transport/exchange.h"
+#include "matter/transport/session.h"
 
 namespace tarnwel::kit {
 

@@ -1,10 +1,12 @@
+#include "matter/spake2p/spake2p.h"
+
 #include <algorithm>
 
-#include "matter/spake2p/points.h"
-#include "matter/spake2p/spake2p.h"
+#include "base/text.h"
 #include "platform/crypto/secret.h"
 
 namespace tarnwel::spake2p {
+
 namespace {
 
 // The constants M and N of RFC 9383 for P-256. Nobody knows their logarithms. Each side masks its
@@ -35,8 +37,6 @@ Result<crypto::Scalar> randomScalar(crypto::Random& random) {
     return Error("spake2p: random source keeps giving out-of-range scalars");
 }
 
-}  // namespace
-
 Result<crypto::Point> parsePoint(ByteView octets) {
     if (octets.size() != 65 || octets[0] != 4) {
         return Error("spake2p: point must be 65 bytes, uncompressed");
@@ -44,10 +44,13 @@ Result<crypto::Point> parsePoint(ByteView octets) {
     return crypto::Point::Parse(octets);
 }
 
+// Gives the verifier's point L.
 Result<crypto::Point> checkVerifier(const Verifier& verifier) {
     if (!crypto::IsScalar(verifier.W0)) return Error("spake2p: verifier w0 out of range");
     return parsePoint(verifier.L);
 }
+
+}  // namespace
 
 Session::Session(role own, ByteView context, const crypto::Scalar& w0) : own(own), w0(w0) {
     absorb(context);
@@ -97,7 +100,7 @@ Result<Mac> Session::Finish(ByteView peerShare) {
     if (z.IsInfinity() || v.IsInfinity()) return Error("spake2p: shared point is the identity");
 
     crypto::PointOctets other;
-    std::copy(peerShare.begin(), peerShare.end(), other.begin());
+    std::ranges::copy(peerShare, other.begin());
     const auto& proverShare = own == role::Prover ? share : other;
     const auto& verifierShare = own == role::Prover ? other : share;
     absorb(proverShare);
@@ -154,6 +157,52 @@ void Session::deriveKeys(const crypto::PointOctets& proverShare,
     proverMac = crypto::HmacSha256(ByteView(macKeys).first(16), {verifierShare});
     verifierMac = crypto::HmacSha256(ByteView(macKeys).last(16), {proverShare});
     std::copy_n(halves.begin() + 16, key.size(), key.begin());
+}
+
+Secrets::~Secrets() {
+    crypto::Wipe(W0);
+    crypto::Wipe(W1);
+}
+
+Result<Secrets> ComputeW0W1(uint32_t passcode, ByteView salt, uint32_t iterations) {
+    if (salt.size() < MinSalt || salt.size() > MaxSalt) {
+        return Errorf("spake2p: salt is {} bytes, want {} to {}", salt.size(), MinSalt, MaxSalt);
+    }
+    if (iterations < MinIterations || iterations > MaxIterations) {
+        return Errorf("spake2p: {} PBKDF2 iterations, want {} to {}", iterations, MinIterations,
+                      MaxIterations);
+    }
+    // Uses many more octets than a scalar has, so that the remainder is evenly distributed.
+    constexpr size_t wide = 40;
+    Bytes password;
+    AppendLittle(password, passcode);
+    Bytes octets = crypto::Pbkdf2Sha256(password, salt, iterations, 2 * wide);
+    const crypto::Wiper wiper(octets), wipePassword(password);
+    return Secrets{crypto::ReduceScalar(ByteView(octets).first(wide)),
+                   crypto::ReduceScalar(ByteView(octets).last(wide))};
+}
+
+Result<Verifier> NewVerifier(uint32_t passcode, ByteView salt, uint32_t iterations) {
+    TRY(const auto secrets, ComputeW0W1(passcode, salt, iterations));
+    return Verifier{secrets.W0, crypto::Point::Base().Times(secrets.W1).Octets()};
+}
+
+Bytes Verifier::MarshalBinary() const {
+    Bytes octets = Copy(W0);
+    Append(octets, L);
+    return octets;
+}
+
+Result<Verifier> Verifier::UnmarshalBinary(ByteView octets) {
+    Verifier verifier;
+    constexpr size_t length = sizeof verifier.W0 + sizeof verifier.L;
+    if (octets.size() != length) {
+        return Errorf("spake2p: verifier is {} bytes, want {}", octets.size(), length);
+    }
+    std::copy_n(octets.begin(), verifier.W0.size(), verifier.W0.begin());
+    std::copy_n(octets.begin() + verifier.W0.size(), verifier.L.size(), verifier.L.begin());
+    TRY(checkVerifier(verifier));
+    return verifier;
 }
 
 }  // namespace tarnwel::spake2p
