@@ -34,10 +34,8 @@ public:
     void SetLabels(std::string nodeLabel, std::string location);
 
     const dm::Info& Info() const override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
-    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
-                       const dm::WriteValue& value) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override;
     void Bind(const dm::Notifier& notifier) override;
 
 private:
@@ -65,10 +63,8 @@ public:
     void SetReachable(bool reachable);
 
     const dm::Info& Info() const override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
-    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
-                       const dm::WriteValue& value) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override;
 
 private:
     std::string label GUARDED_BY(mutex);

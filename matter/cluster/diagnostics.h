@@ -31,10 +31,8 @@ public:
                        std::function<std::vector<NetworkInterface>()> interfaces);
 
     const dm::Info& Info() const override;
-    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
-                                const tlv::Node& fields) override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
+    Result<dm::Response> Invoke(const dm::Ctx&, uint32_t command, const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
     void Bind(const dm::Notifier& notifier) override;
 
 private:
@@ -58,10 +56,8 @@ public:
     const std::string Interface;
 
     const dm::Info& Info() const override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
-    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
-                       const dm::WriteValue& value) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override;
 
 private:
     bool enabled GUARDED_BY(mutex) = true;

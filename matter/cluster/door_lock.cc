@@ -65,12 +65,7 @@ std::optional<LockOperationType> DoorLock::Pending() const {
 
 Result<void> DoorLock::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     switch (attribute) {
-        case LockStateNow: {
-            const auto now = State();
-            WriteNullable(to, tag,
-                          now ? std::optional<uint64_t>(static_cast<uint8_t>(*now)) : std::nullopt);
-            return {};
-        }
+        case LockStateNow: WriteNullable(to, tag, State()); return {};
         case LockType: to.Uint(tag, type); return {};
         case ActuatorEnabled: to.Bool(tag, true); return {};
         case OperatingMode: to.Uint(tag, 0); return {};

@@ -41,8 +41,7 @@ public:
     const dm::Info& Info() const override;
     Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
                                 const tlv::Node& fields) override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
 
 private:
     struct request {

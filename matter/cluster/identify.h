@@ -22,12 +22,9 @@ public:
     uint16_t Identifying() const;  // seconds left
 
     const dm::Info& Info() const override;
-    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
-                                const tlv::Node& fields) override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
-    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
-                       const dm::WriteValue& value) override;
+    Result<dm::Response> Invoke(const dm::Ctx&, uint32_t command, const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override;
 
 private:
     void set(uint16_t seconds);

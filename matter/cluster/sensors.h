@@ -19,8 +19,7 @@ public:
     void Set(bool state);
 
     const dm::Info& Info() const override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
 
 private:
     std::optional<bool> state GUARDED_BY(mutex);
@@ -34,8 +33,7 @@ public:
     void Set(bool occupied);
 
     const dm::Info& Info() const override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
 
 private:
     std::optional<bool> occupied GUARDED_BY(mutex);
@@ -53,8 +51,7 @@ public:
     void SetCelsius(double celsius);  // NaN means unknown
 
     const dm::Info& Info() const override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
 
 private:
     std::optional<int16_t> value GUARDED_BY(mutex);
@@ -66,8 +63,7 @@ public:
     void SetPercent(double percent);  // NaN means unknown
 
     const dm::Info& Info() const override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
 
 private:
     std::optional<uint16_t> value GUARDED_BY(mutex);

@@ -11,8 +11,7 @@ public:
     void Press();
 
     const dm::Info& Info() const override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
 
 private:
     void move(uint8_t to, uint32_t event);

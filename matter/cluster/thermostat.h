@@ -62,12 +62,9 @@ public:
     void SetRunning(uint16_t bits);
 
     const dm::Info& Info() const override { return info; }
-    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
-                                const tlv::Node& fields) override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
-    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
-                       const dm::WriteValue& value) override;
+    Result<dm::Response> Invoke(const dm::Ctx&, uint32_t command, const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override;
 
 private:
     bool has(bool heating) const { return heating ? config.Heat : config.Cool; }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "matter/dm/cluster.h"
@@ -30,6 +31,11 @@ dm::Encoder StructOf(uint64_t number);
 
 // Null when there is no value.
 void WriteNullable(tlv::Writer& to, tlv::Tag tag, std::optional<uint64_t> value);
+template <class Enum>
+requires std::is_enum_v<Enum>
+void WriteNullable(tlv::Writer& to, tlv::Tag tag, std::optional<Enum> value) {
+    WriteNullable(to, tag, value ? std::optional(static_cast<uint64_t>(*value)) : std::nullopt);
+}
 void WriteNullableInt(tlv::Writer& to, tlv::Tag tag, std::optional<int64_t> value);
 
 // The value that a controller writes to an attribute: InvalidDataType for another type or one more

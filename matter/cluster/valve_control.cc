@@ -22,10 +22,6 @@ enum Event : uint32_t { ValveStateChanged = 0x00, ValveFaultEvent = 0x01 };
 
 constexpr uint8_t failureDueToFault = 2;
 
-std::optional<uint64_t> number(std::optional<ValveState> state) {
-    return state ? std::optional<uint64_t>(static_cast<uint8_t>(*state)) : std::nullopt;
-}
-
 uint32_t wholeSeconds(Duration left) {
     return static_cast<uint32_t>(std::chrono::ceil<std::chrono::seconds>(left).count());
 }
@@ -104,8 +100,8 @@ Result<void> ValveControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
         case OpenDuration: WriteNullable(to, tag, openDuration); return {};
         case DefaultOpenDurationNow: WriteNullable(to, tag, defaultDuration); return {};
         case RemainingDuration: WriteNullable(to, tag, left()); return {};
-        case CurrentState: WriteNullable(to, tag, number(current)); return {};
-        case TargetState: WriteNullable(to, tag, number(target)); return {};
+        case CurrentState: WriteNullable(to, tag, current); return {};
+        case TargetState: WriteNullable(to, tag, target); return {};
         case ValveFault: to.Uint(tag, fault); return {};
         default: return im::Status::UnsupportedAttribute;
     }

@@ -39,12 +39,9 @@ public:
     void CloseAt(MonoTime end, uint32_t duration);  // ends an opening of `duration` seconds
 
     const dm::Info& Info() const override;
-    Result<dm::Response> Invoke(const dm::Ctx& ctx, uint32_t command,
-                                const tlv::Node& fields) override;
-    Result<void> Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer& to,
-                      tlv::Tag tag) override;
-    Result<void> Write(const dm::Ctx& ctx, uint32_t attribute,
-                       const dm::WriteValue& value) override;
+    Result<dm::Response> Invoke(const dm::Ctx&, uint32_t command, const tlv::Node& fields) override;
+    Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
+    Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override;
 
 private:
     // Effects that are decided under the mutex and carried out after its release.

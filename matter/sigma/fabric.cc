@@ -1,7 +1,5 @@
 #include "matter/sigma/fabric.h"
 
-#include "matter/cert/cert.h"
-
 namespace tarnwel::sigma {
 
 Result<Fabric> NewFabric(ByteView root, const std::optional<Bytes>& icac, ByteView noc,

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "matter/cert/cert.h"
 #include "platform/crypto/cipher.h"
 #include "platform/crypto/secret.h"
 

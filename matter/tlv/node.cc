@@ -3,8 +3,6 @@
 #include <array>
 #include <vector>
 
-#include "matter/tlv/encoding.h"
-
 namespace tarnwel::tlv {
 
 namespace {

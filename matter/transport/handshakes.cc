@@ -160,7 +160,7 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
         const auto sent = messages.send(on, 0, outcome.Reply.Opcode, outcome.Reply.Payload);
         if (!sent && !outcome.Failure) outcome.Failure = sent.error();
     }
-    if (outcome.Failure) return fail(on, *outcome.Failure);
+    if (outcome.Failure) return fail(on, *outcome.Failure, unfinished::Delivered);
     if (const auto* const agreed = current.machine->Session()) establish(on, *agreed);
 }
 
@@ -260,16 +260,12 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
     }
 }
 
-void handshakes::fail(exchange& on, const Error& why) {
+void handshakes::fail(exchange& on, const Error& why, unfinished rest) {
     around.logStranger(Format("transport: {} failed: {}", on.negotiation->machine->Name(), why));
-    messages.end(on, why, unfinished::Delivered);
+    messages.end(on, why, rest);
 }
 
-void handshakes::leave(exchange& on) {
-    around.logStranger(
-        Format("transport: {} failed: {}", on.negotiation->machine->Name(), Error(errSilence)));
-    messages.end(on, errSilence, unfinished::Acknowledged);
-}
+void handshakes::leave(exchange& on) { fail(on, errSilence, unfinished::Acknowledged); }
 
 void handshakes::tidy() {
     for (const auto& who : std::exchange(emptied, {})) {

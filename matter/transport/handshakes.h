@@ -82,8 +82,8 @@ private:
                    sessionPromise opener);
     void establish(exchange& on, const pase::Session& agreed);
     void end(exchange& on, const Result<std::shared_ptr<Session>>& outcome);
-    void fail(exchange& on, const Error& why);
-    void leave(exchange& on);
+    void fail(exchange& on, const Error& why, unfinished rest);
+    void leave(exchange& on);  // because nothing more comes
 
     environment& around;
     messenger& messages;

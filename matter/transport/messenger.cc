@@ -140,8 +140,12 @@ Result<void> messenger::send(exchange& on, uint16_t protocolID, uint8_t opcode, 
 void messenger::tell(peer& to, uint16_t protocolID, uint8_t opcode, ByteView payload) {
     const message::ProtocolHeader header{
         .Initiator = true, .Opcode = opcode, .ExchangeID = freeID(to), .ProtocolID = protocolID};
+    sendOnce(to, header, payload);
+}
+
+void messenger::sendOnce(peer& to, const message::ProtocolHeader& header, ByteView payload) {
     const auto framed = to.frame(header, payload);
-    if (!framed) return;
+    if (!framed) return;  // the session's counter is exhausted; the peer will give up
     trace(to, header, payload, {.Sent = true, .Counter = framed->counter});
     write(to, framed->datagram);
 }
@@ -156,10 +160,7 @@ void messenger::acknowledge(exchange& on) {
 void messenger::sendAck(peer& to, exchangeKey on, uint32_t counter) {
     const message::ProtocolHeader header{
         .Initiator = on.mine, .Opcode = ackOpcode, .ExchangeID = on.id, .AckCounter = counter};
-    const auto framed = to.frame(header, {});
-    if (!framed) return;  // the session's counter is exhausted; the peer will give up
-    trace(to, header, {}, {.Sent = true, .Counter = framed->counter});
-    write(to, framed->datagram);
+    sendOnce(to, header, {});
 }
 
 void messenger::acknowledged(peer& by, uint32_t counter) {

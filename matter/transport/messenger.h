@@ -134,6 +134,7 @@ private:
 
     void acknowledged(peer& by, uint32_t counter);
     void sendAck(peer& to, exchangeKey on, uint32_t counter);
+    void sendOnce(peer& to, const message::ProtocolHeader& header, ByteView payload);
     void leaveIfDone(exchange& on);
     void startResending(exchange& on);
     void resend(exchange& on);
