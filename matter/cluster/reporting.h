@@ -26,7 +26,7 @@ private:
 };
 
 // A cluster that changes by itself and tells its subscribers: `Subscribers().Changed({OnTime})`,
-// with none of its locks held.
+// with `mutex` released.
 class Reporting : public dm::Cluster {
 public:
     void Bind(const dm::Notifier& to) override {
