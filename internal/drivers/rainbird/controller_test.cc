@@ -180,7 +180,7 @@ TEST(Controller, ReadsTheActiveZoneBeforeItStartsOrStops) {
     EXPECT_EQ(y.Stop(1), "") << "would end zone 2";
     EXPECT_EQ(y.Stop(2), "4200");
 
-    yard old({});
+    yard old(std::set<uint8_t>{});
     EXPECT_EQ(old.Poll(), "");
     old.Fake.Water(3);
     EXPECT_EQ(old.Start(1), "") << "would end zone 3";
@@ -214,7 +214,7 @@ TEST(Controller, EndsAStoppedZoneOnceEvenIfAnAnswerIsLost) {
 }
 
 TEST(Controller, ForgetsItsQueueWhenSwitchedOff) {
-    yard y({});
+    yard y(std::set<uint8_t>{});
     y.Start(1);
     y.Start(2);
     EXPECT_EQ(y.Model.Snapshot().Awaited, (std::set{1, 2}));
