@@ -57,9 +57,12 @@ Result<void> Wake(std::string_view mac, const Address& host) {
     Bytes packet(address.size(), 0xff);
     for (int i = 0; i < repeatsInMagicPacket; i++) Append(packet, address);
 
-    auto sent = Broadcast(packet, {host, wakePort});
-    for (int i = 1; i < wakePackets; i++) (void)Broadcast(packet, {host, wakePort});
-    return sent;
+    Result<void> outcome = Error("not sent");
+    for (int i = 0; i < wakePackets; i++) {
+        const auto sent = Broadcast(packet, {host, wakePort});
+        if (!outcome) outcome = sent;
+    }
+    return outcome;
 }
 
 }  // namespace tarnwel::net
