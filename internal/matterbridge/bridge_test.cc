@@ -8,7 +8,6 @@
 #include "base/join.h"
 #include "homekit/hap/builder.h"
 #include "internal/matterbridge/source.h"
-#include "platform/files/files.h"
 #include "platform/json/value.h"
 #include "tests/kit/accessory/accessory.h"
 #include "tests/kit/clock.h"
@@ -1082,22 +1081,6 @@ TEST_F(Mirror, AValveThatStaysOpenIsShownOpenAfterAWhile) {
     EXPECT_EQ(read(valve, currentState) + read(valve, targetState), "20");
     clock.Advance(1s);
     EXPECT_EQ(read(valve, currentState) + read(valve, targetState), "1null");
-}
-
-// The program may be killed before the driver knows that the valve has opened.
-TEST_F(Mirror, AnOpeningsEndIsSavedWhileTheValveOpens) {
-    startWith(service::Valve, {hap::Active()});
-    bool isSaved = false;
-    driver = [&](const hap::Value&) {
-        isSaved = kit::Eventually([&] {
-            const auto file = files::Read(folder / "matter-valves");
-            return file && AsText(*file).find("60") != std::string_view::npos;
-        });
-        return Result<void>();
-    };
-    invoke(valve, openValve, With(60));
-    EXPECT_EQ(written(), "B0=1");
-    EXPECT_TRUE(isSaved);
 }
 
 TEST_F(Mirror, ASprinklerCountsItsTimeAndEndsByItself) {

@@ -47,14 +47,9 @@ timeLimits::timeLimits(const std::string& folder, Clock& clock, const Logf& logf
 }
 
 void timeLimits::set(const std::string& key, std::optional<uint32_t> seconds, uint8_t level) {
-    if (!seconds) return put(key, {});
-    put(key, limit{*seconds, clock.Now().Mono + std::chrono::seconds(*seconds), level});
-}
-
-void timeLimits::put(const std::string& key, const std::optional<limit>& wanted) {
     const MutexLock lock(mutex);
-    if (wanted) {
-        limits[key] = *wanted;
+    if (seconds) {
+        limits[key] = {*seconds, clock.Now().Mono + std::chrono::seconds(*seconds), level};
     } else if (limits.erase(key) == 0) {
         return;
     }

@@ -30,7 +30,6 @@ public:
     // The device is told to end it. If the time is up, and it goes on, it is up again in a minute.
     void tryAgain(const std::string& key);
     std::optional<limit> get(const std::string& key) const;
-    void put(const std::string& key, const std::optional<limit>& wanted);
 
 private:
     Result<void> save();

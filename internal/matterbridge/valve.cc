@@ -88,16 +88,7 @@ std::optional<write> valve::durationWrite(cluster::ValveControl::Seconds wanted)
 write valve::openingWrite(cluster::ValveControl::Seconds time) {
     asked = time;
     write opening{active, 1, "opening"};
-    if (!time) return opening;
-    if (duration) {
-        opening.with = {{duration.get(), int64_t{*time}}};
-        return opening;
-    }
-    // Saved already while the valve opens: the program may be killed before it is told of that.
-    opening.putBack = [this, before = limits->get(key)](bool refused) {
-        if (refused) limits->put(key, before);
-    };
-    limits->set(key, time);
+    if (time && duration) opening.with = {{duration.get(), int64_t{*time}}};
     return opening;
 }
 
