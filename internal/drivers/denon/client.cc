@@ -173,10 +173,14 @@ void Client::Drop(const Connection& connection) {
 
 Result<void> Client::Repeat(const Context& context) {
     MutexLock lock(mutex);
-    const auto lost = std::exchange(unheard, {});
-    if (context.Time().Now().Mono >= nextWrite + lossTime) return {};
-    lock.Unlock();
-    for (const auto& command : lost) TRY(sendByWeb(context, command));
+    if (context.Time().Now().Mono >= repeatUntil) unheard.clear();
+    while (!unheard.empty()) {  // a newer command may take some out meanwhile
+        const auto command = unheard.front();
+        unheard.erase(unheard.begin());
+        lock.Unlock();
+        TRY(sendByWeb(context, command));
+        lock.Lock();
+    }
     return {};
 }
 
@@ -192,6 +196,7 @@ Result<void> Client::Send(const Context& context, std::string_view command) {
         TRY(waitUntil(context, std::max(startsUntil, nextWrite)));
         if (write(context, *control, command)) {
             if (setsValue) unheard.emplace_back(command);
+            repeatUntil = nextWrite + lossTime;
             return {};
         }
         std::exchange(control, nullptr)->Close();

@@ -80,6 +80,7 @@ private:
     Mutex mutex;  // held during a whole write and the pause before it
     Connection control GUARDED_BY(mutex);
     std::vector<std::string> unheard GUARDED_BY(mutex);  // repeatable, sent since its last line
+    MonoTime repeatUntil GUARDED_BY(mutex);              // afterwards they are outdated
     MonoTime nextWrite GUARDED_BY(mutex);                // the earliest time for the next write
     MonoTime startsUntil GUARDED_BY(mutex);  // until then the receiver loses every command
 };

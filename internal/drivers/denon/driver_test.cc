@@ -136,6 +136,39 @@ TEST(Client, RepeatsWhatWasLostUntilANewerCommandSetsTheSame) {
     EXPECT_EQ(sent, "?MUON?MV30");
 }
 
+TEST(Client, RepeatsNothingThatIsOutdatedMeanwhile) {
+    kit::DriverHome home(Driver());
+    const auto context = Context::Root(home.Clock);
+    Client client("avr", home.World.NewClient({}));
+    std::string sent;
+    home.Web.Handle("http://avr/", [&](const auto&, const auto& request) {
+        const auto command = request.Url.substr(request.Url.find('?'));
+        sent += command;
+        if (command == "?MUON") EXPECT_TRUE(client.Send(context, "MV30"));
+        return kit::Reply("");
+    });
+    const auto lose = [&] {
+        auto [ours, theirs] = kit::MemoryStream::Pair();
+        const Client::Connection control = std::move(ours);
+        client.Heard(control);
+        for (const auto* command : {"MUON", "MV49"}) {
+            EXPECT_TRUE(client.Send(context, command));
+            home.Clock.Advance(60ms);
+        }
+        client.Drop(control);
+        return control;
+    };
+    lose();
+    EXPECT_TRUE(client.Repeat(context));
+    EXPECT_EQ(sent, "?MUON?MV30");
+
+    const auto control = lose();
+    home.Clock.Advance(1h);
+    (void)client.Ask(context, control, "ZM?");
+    EXPECT_TRUE(client.Repeat(context));
+    EXPECT_EQ(sent, "?MUON?MV30") << "an hour later";
+}
+
 TEST(Client, SpeaksToTheWebServerOfNewModels) {
     kit::DriverHome home(Driver());
     home.Web.Answer("http://avr/", kit::Reply("Forbidden", 403));
