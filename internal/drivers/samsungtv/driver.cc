@@ -27,12 +27,8 @@ Result<void> add(const Call& call, const World& world, const Account& typed) {
     return {};
 }
 
-Result<void> list(const Call& call, const World& world) {
-    TRY(const auto lists, world.File.Load());
-    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        call.Say(Format("{}\t{}\t{}", account.Label(), account.IP, account.MAC));
-    }
-    return {};
+void show(const Call& call, const Account& account) {
+    call.Say(Format("{}\t{}\t{}", account.Label(), account.IP, account.MAC));
 }
 
 Result<void> runCommand(const Call& call) {
@@ -44,9 +40,7 @@ Result<void> runCommand(const Call& call) {
     const driver::Command command{
         .Name = "samsungtv",
         .Options = {{"name", &name, "the TV's name in Home"}},
-        .Verbs = {{"add", addTyped},
-                  {"list", [&](const World& world) { return list(call, world); },
-                   driver::ReadOnly}},
+        .Verbs = {{"add", addTyped}, driver::ListVerb(call, Accounts, show)},
         .NoVerb = usage,
         .Unknown = [](const auto&) { return usage; },
         .Rest = &words,

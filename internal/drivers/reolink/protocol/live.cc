@@ -298,9 +298,9 @@ void LiveView::run(Message first) {
 }
 
 void LiveView::stop(std::optional<Error> why) {
-    if (closed.exchange(true)) return;
     {
         const MutexLock lock(mutex);
+        if (closed.exchange(true)) return;
         failure = std::move(why);
     }
     // If this fails, the camera still notices that the connection is closed.
