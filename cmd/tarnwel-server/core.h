@@ -29,7 +29,7 @@ inline constexpr ErrorKind errStopped{"stopped"};
 struct core {
     core(Scope& running, const tarnwel::options& options, Logf logf);
 
-    // Fails, and changes nothing, if another server is running. The members below are there after it.
+    // Fails, and changes nothing, if another server runs. The members below are there after it.
     Result<void> Open();
 
     std::string file(std::string_view name) const;  // in the state folder

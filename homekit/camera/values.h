@@ -5,8 +5,8 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// The TLV8 values of a camera's characteristics: stream.h has live views, recording.h recordings, and
-// secure_video.h the secure-video camera with its remote view. This header has what they share.
+// The TLV8 values of a camera's characteristics: stream.h has live views, recording.h recordings,
+// and secure_video.h the secure-video camera with its remote view. This header has what they share.
 //
 // All functions are pure. Encoders cut a number to the width of its item. Parsers fail with
 // ErrMalformed or tlv8::ErrTruncated. They pass on codes that have no name here, so that the camera

@@ -242,8 +242,8 @@ struct Accessory {
     // largest existing one.
     void Number();
 
-    // The device's presence decides what HomeKit and Matter show. Only what is heard from the device
-    // changes it. An accessory without a device is always There. While it isn't There, its
+    // The device's presence decides what HomeKit and Matter show. Only what is heard from the
+    // device changes it. An accessory without a device is always There. While it isn't There, its
     // StatusFault characteristics show 1; otherwise they show the device's own faults.
     hap::Presence Presence() const;
     // Whether commands may reach it. Silence since the start is no reason against it.

@@ -113,8 +113,8 @@ inline constexpr EnumMaker InUse{.Type = characteristic::InUse, .Max = 1};
 inline constexpr EnumMaker IsConfigured{
     .Type = characteristic::IsConfigured, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
 inline constexpr EnumMaker ProgramMode{.Type = characteristic::ProgramMode, .Max = 2};
-// The device's own word that it is tampered with, worn out or switched off. The accessory's presence
-// shows here by itself.
+// The device's own word that it is tampered with, worn out or switched off. The accessory's
+// presence shows here by itself.
 inline constexpr EnumMaker StatusFault{.Type = characteristic::StatusFault, .Max = 1};
 inline constexpr EnumMaker StatusLowBattery{.Type = characteristic::StatusLowBattery, .Max = 1};
 inline constexpr EnumMaker ChargingState{.Type = characteristic::ChargingState, .Max = 2};

@@ -184,7 +184,7 @@ private:
         return saved;
     }
 
-    // A controller that was removed or refused must not be there after a restart. So this tries again.
+    // A controller that was removed or refused must be gone after a restart. So this tries again.
     void keepTrying() REQUIRES(changing) {
         unsaved = true;
         retry.SetUnlessPending(std::chrono::minutes(1));

@@ -40,8 +40,8 @@ private:
     Lent<hap::Watcher> self{*this};
 };
 
-// The devices that Matter showed last, with their last values: for a start without HomeKit. Fails as
-// matterbridge::LastShown does.
+// The devices that Matter showed last, with their last values: for a start without HomeKit. Fails
+// as matterbridge::LastShown does.
 Result<std::vector<matterbridge::Source>> LastShown(const std::string& folder, Clock& clock,
                                                     const Logf& logf);
 

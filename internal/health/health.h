@@ -23,7 +23,7 @@
 namespace tarnwel::health {
 
 inline constexpr ErrorKind ErrNoDriver{"health: no such driver to restart"};
-// A failure that leaves no doubt: the connection has ended, or a cloud says that the device is away.
+// A failure that leaves no doubt: the connection has ended, or a cloud says the device is away.
 inline constexpr ErrorKind ErrLost{"health: the device is away"};
 
 // Who tells an entry's accessories whether their devices are there.

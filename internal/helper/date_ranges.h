@@ -13,7 +13,7 @@ namespace tarnwel::helper {
 bool contains(const Dates& range, int64_t day);
 
 // A range of days in each year; its contact is closed on these days. Until the program knows the
-// date, a range keeps its state, even after a restart. A clock that starts behind counts after a day.
+// date, a range keeps its state, even after a restart. A clock that starts late counts after a day.
 class dateRanges final : public kind {
 public:
     explicit dateRanges(core& shared);

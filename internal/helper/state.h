@@ -104,8 +104,8 @@ struct Sensor {
     std::optional<WallTime> Day;
 };
 
-// What lasts over a restart, by accessory number, from 1. A missing entry counts as a new record. Entries beyond the current
-// counts are kept.
+// What lasts over a restart, by accessory number, from 1. A missing entry counts as a new record.
+// Entries beyond the current counts are kept.
 struct State {
     std::map<int, Timer> Timers;
     std::map<int, Alert> Alerts;

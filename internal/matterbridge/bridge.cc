@@ -27,10 +27,10 @@ struct candidate : shownService {
     }
 };
 
-// The key of a device's saved number. The ids are unique only within each HomeKit bridge. If a child
-// bridge has the main bridge's name, the usual key may be another device's, so its devices have
-// separate keys. A device that an earlier version has numbered keeps the usual key, unless a device
-// on the main bridge has `taken` it.
+// The key of a device's saved number. The ids are unique only within each HomeKit bridge. If a
+// child bridge has the main bridge's name, the usual key may be another device's, so its devices
+// have separate keys. A device that an earlier version has numbered keeps the usual key, unless a
+// device on the main bridge has `taken` it.
 std::string savedKey(const candidate& found, const endpointNumbers& numbers,
                      const std::set<std::string>& taken) {
     const auto& source = *found.source;

@@ -20,8 +20,8 @@ struct write {
     hap::CharacteristicPtr to;
     hap::Value value;
     std::string action;  // for the log: "turning on"
-    // Called if the driver has refused the value or taken another, for what a copy wouldn't reset in
-    // Matter. May be missing.
+    // Called if the driver has refused the value or taken another, for what a copy wouldn't reset
+    // in Matter. May be missing.
     std::function<void(bool refused)> putBack = {};
     // Other values that the driver sees in the same request. Only `to` is written.
     decltype(hap::Session::Request) with = {};

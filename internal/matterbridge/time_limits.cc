@@ -38,7 +38,7 @@ timeLimits::timeLimits(const std::string& folder, Clock& clock, const Logf& logf
     if (!saved) logf("matter: {}", saved.error());
     const Moment now = clock.Now();
     const MutexLock lock(mutex);
-    // The clock may be wrong after a power cut. So a valve stays open for at most its full time again.
+    // The clock may be wrong after a power cut. So a valve stays open for its full time at most.
     for (const auto& [key, one] : saved.value_or(records())) {
         const Duration whole = std::chrono::seconds(one.seconds);
         const Duration left = std::clamp(one.until - now.Wall, Duration(), whole);

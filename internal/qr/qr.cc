@@ -163,7 +163,7 @@ private:
         }
     }
 
-    // Counts runs of five or more, and patterns that look like a finder with light modules on one side.
+    // Counts runs of five or more, and patterns like a finder with light modules on one side.
     int penaltyOfLine(const std::vector<bool>& line) const {
         int penalty = 0;
         int run = 0;

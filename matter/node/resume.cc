@@ -74,8 +74,8 @@ Result<void> Node::resume(const std::shared_ptr<const sigma::Fabric>& fabric,
     return {};
 }
 
-// Waits for this time. True if an interface has changed since the last try began: the network may be
-// back.
+// Waits for this time. True if an interface has changed since the last try began: the network may
+// be back.
 bool Node::awaitNetwork(Duration longest, uint64_t changesBefore) {
     const Scope limited(life, longest);
     const MutexLock lock(calling);

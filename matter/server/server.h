@@ -30,7 +30,8 @@ struct Config {
     Duration ResponseTimeout = std::chrono::seconds(30);  // for a peer's next message
     std::vector<server::Saved> Saved;                     // as last passed to OnSaved
     std::function<void(const std::vector<server::Saved>&)> OnSaved;
-    // A subscriber doesn't answer any more. Its subscription waits to be resumed; see Server::Resume.
+    // A subscriber doesn't answer any more. Its subscription waits to be resumed; see
+    // Server::Resume.
     std::function<void(const server::Saved&)> OnSilent;
     std::function<std::vector<uint16_t>(uint8_t fabric, uint16_t group)> GroupEndpoints;
     // Returns when everything that was changed so far is on the disk. An answer waits for it if a

@@ -161,8 +161,8 @@ TEST_F(SubscriptionTest, PlacesAndReplacement) {
     for (int i = 0; i < 3; i++) establish(*other, light1, 0, 600, true);
     EXPECT_EQ(server->Subscriptions(), 67U) << "each home gets a few";
 
-    // Another controller of the first home replaces a subscription of the one that has so many. That
-    // one learns of it by the end of its session, and subscribes again.
+    // Another controller of the first home replaces a subscription of the one that has so many.
+    // That one learns of it by the end of its session, and subscribes again.
     const auto hub = peer(88);
     establish(*hub, light1, 0, 600, true);
     EXPECT_TRUE(admin->Session->Lifetime().Ended());

@@ -6,8 +6,8 @@
 #include "base/bytes.h"
 #include "base/result.h"
 
-// Reads what a container needs to know of its streams: from a video's sequence parameter set, and from
-// the ADTS frames of sound.
+// Reads what a container needs to know of its streams: from a video's sequence parameter set, and
+// from the ADTS frames of sound.
 namespace tarnwel::fmp4 {
 
 inline constexpr ErrorKind ErrNotSPS{"fmp4: not an SPS this reads"};

@@ -10,10 +10,10 @@
 #include "media/rtp/packet.h"
 #include "media/rtp/rtcp.h"
 
-// Both segments consist of boxes (ISO/IEC 14496-12), one inside the other, written here in the way the
-// standard draws them. The initialisation segment describes the tracks. Its durations are zero and its
-// sample tables are empty, because all samples are in the fragments: there `moof` lists the samples,
-// and `mdat` holds them, the video before the sound.
+// Both segments consist of boxes (ISO/IEC 14496-12), one inside the other, written here in the way
+// the standard draws them. The initialisation segment describes the tracks. Its durations are zero
+// and its sample tables are empty, because all samples are in the fragments: there `moof` lists the
+// samples, and `mdat` holds them, the video before the sound.
 
 namespace tarnwel::fmp4 {
 namespace {

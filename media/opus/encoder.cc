@@ -8,9 +8,9 @@
 #include "media/opus/frame.h"
 
 // CELT codes the loudness of each frequency band separately, because the ear notices it most. A
-// frame is transformed into lines. Each band of them is written as its energy and its shape, a vector
-// of length one (shapes.cc). The shares of the bits are not written: the decoder computes them as
-// we do, from the number of remaining bits (allocation.cc).
+// frame is transformed into lines. Each band of them is written as its energy and its shape, a
+// vector of length one (shapes.cc). The shares of the bits are not written: the decoder computes
+// them as we do, from the number of remaining bits (allocation.cc).
 //
 // CELT always runs at 48 kHz. We add two zeros after each of our samples to get that rate. This
 // makes images above 8 kHz, but they are never coded. The frame's flags switch off every tool that

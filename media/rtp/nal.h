@@ -8,7 +8,8 @@
 #include "base/bytes.h"
 #include "media/rtp/packet.h"
 
-// H.264 and H.265 video comes in NAL units, whose first octet tells their type. RTP has packets for them.
+// H.264 and H.265 video comes in NAL units, whose first octet tells their type. RTP has packets for
+// them.
 namespace tarnwel::rtp {
 
 // The NAL units of a stream with start codes (00 00 01) between them, as in Annex B of both

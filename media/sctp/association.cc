@@ -17,8 +17,8 @@
 //     CookieEcho     ->
 //                    <-   CookieAck
 //
-// The cookie lets a server forget strangers until they come back. Over DTLS there are none, so nobody
-// reads ours.
+// The cookie lets a server forget strangers until they come back. Over DTLS there are none, so
+// nobody reads ours.
 namespace tarnwel::sctp {
 namespace {
 

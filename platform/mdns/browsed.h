@@ -18,8 +18,8 @@ public:
     std::vector<Instance> Instances(MonoTime now);
     // The questions to ask next: for the types, and for details that are missing or expire soon.
     std::vector<Question> Questions(MonoTime now);
-    // The services found, as answers to the questions for their types. Those that have lived through
-    // half of their time must be told again.
+    // The services found, as answers to the questions for their types. Those that have lived
+    // through half of their time must be told again.
     std::vector<Record> FreshAnswers(MonoTime now) const;
 
 private:

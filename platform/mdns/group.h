@@ -28,8 +28,8 @@ Result<std::unique_ptr<net::UdpSocket>> joinedOn(Family family, uint32_t interfa
 
 // Sends questions to everybody on a network, and collects the answers.
 //
-// It asks twice: from the port of multicast DNS, where an answer can have several messages, and from
-// a port of its own, where a single one comes directly, even if the network loses multicast.
+// It asks twice: from the port of multicast DNS, where an answer can have several messages, and
+// from a port of its own, where a single one comes directly, even if the network loses multicast.
 class asker {
 public:
     // An empty `interface` means IPv4 only, where the system sends multicast by default. It keeps

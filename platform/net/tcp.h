@@ -8,8 +8,8 @@
 
 namespace tarnwel::net {
 
-// All connections send without delay and use keep-alive, so a vanished peer doesn't hold a place for
-// ever. Those that we open end after a minute of silence, so writes into a dead link fail.
+// All connections send without delay and use keep-alive, so a vanished peer doesn't hold a place
+// for ever. Those that we open end after a minute of silence, so writes into a dead link fail.
 
 class TcpListener {
 public:

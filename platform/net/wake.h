@@ -13,9 +13,9 @@ namespace tarnwel::net {
 // typing mistake would show only as a device that never wakes.
 std::string TypedMAC(std::string_view text);
 
-// Sends the packet to the IPv4 broadcast addresses that reach a host: the limited broadcast uses one
-// network interface only, which may not be the host's, so the host's network follows, as if it were
-// a /24. Success means only that one datagram was sent.
+// Sends the packet to the IPv4 broadcast addresses that reach a host: the limited broadcast uses
+// one network interface only, which may not be the host's, so the host's network follows, as if it
+// were a /24. Success means only that one datagram was sent.
 Result<void> Broadcast(ByteView packet, const Endpoint& host);
 
 // Broadcasts the packet that turns on the device with this address. `host` may be none.

@@ -57,8 +57,8 @@ struct history {
     std::optional<rule> afterwards;
 };
 
-// The present name of a zone that the system's "tzdata.zi" lists under a former one; or "". Its line
-// for "US/Pacific" is "L America/Los_Angeles US/Pacific".
+// The present name of a zone that the system's "tzdata.zi" lists under a former one; or "". Its
+// line for "US/Pacific" is "L America/Los_Angeles US/Pacific".
 std::string_view presentName(std::string_view tzdata, std::string_view former);
 
 }  // namespace tarnwel::zone

@@ -67,8 +67,8 @@ public:
     // Fails when another gateway is at the address. With a pin, the certificate proves the
     // identity.
     Result<void> Identify(const Context& context) const;
-    // Renews the token ahead of its end, and when the gateway refuses it. After an answer, the cloud
-    // is asked again an hour later at the earliest.
+    // Renews the token ahead of its end, and when the gateway refuses it. After an answer, the
+    // cloud is asked again an hour later at the earliest.
     Result<Reading> Read(const Context& context);
     // Ask this after a failure. If it returns true, the new record is in use.
     bool WasAddedAgain();

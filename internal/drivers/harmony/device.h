@@ -42,7 +42,7 @@ private:
 
     Mutex showing;  // held while the switches are set, so that the newest activity is set last
     std::map<std::string, hap::CharacteristicPtr> switches;  // by activity
-    // The current activity's id. It isn't published: this object watches it, and the switches follow.
+    // The current activity's id. Not published: this object watches it, and the switches follow.
     driver::Hold activity;
     Lent<hap::Watcher> self{*this};
 

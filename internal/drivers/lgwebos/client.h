@@ -36,9 +36,9 @@ struct Credentials {
 // has declined us, calls fail without asking again, until a person has added the TV again.
 class Client {
 public:
-    // `learned` gets the new credentials after a registration, with no lock held. `load` returns the
-    // saved ones, or nothing if there is no such TV. It is called before each connection, since a
-    // person may have added the TV again.
+    // `learned` gets the new credentials after a registration, with no lock held. `load` returns
+    // the saved ones, or nothing if there is no such TV. It is called before each connection, since
+    // a person may have added the TV again.
     Client(std::string host, const Credentials& saved,
            std::function<void(const Credentials& news)> learned = {},
            std::function<std::optional<Credentials>()> load = {});

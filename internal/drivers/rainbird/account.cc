@@ -10,8 +10,8 @@ namespace {
 
 constexpr std::string_view noSerial = "0000000000000000";
 
-// A controller without a serial number reports zeros. Its hardware address identifies it, or else the
-// network address.
+// A controller without a serial number reports zeros. Its hardware address identifies it, or else
+// the network address.
 std::string identity(const Account& account) {
     if (account.Serial != noSerial) return account.Serial;
     return Format("{}-{}", noSerial, account.MAC.empty() ? account.Access.Address : account.MAC);

@@ -35,8 +35,8 @@ inline constexpr driver::SavedList<Account> Accounts{"rainbird"};
 // The record of a controller that has just been read.
 Account AccountOf(const Info& info, const Access& access);
 
-// Saves the account and returns the saved record. It replaces the record of the same controller, but
-// an empty name or list of zones keeps its saved value.
+// Saves the account and returns the saved record. It replaces the record of the same controller,
+// but an empty name or list of zones keeps its saved value.
 Result<Account> Add(const driver::World& world, Account account);
 
 Result<void> UpdateAccount(const driver::World& world, const std::string& serial,

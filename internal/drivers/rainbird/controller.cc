@@ -158,7 +158,7 @@ void Controller::endUnwanted(const Client& client) {
     wake.Set();
 }
 
-// A run that fails is dropped if it may have started anyway. Otherwise the next poll tries it again.
+// A run that fails is dropped if it may have started anyway. Otherwise the next poll tries again.
 void Controller::startQueued(const Client& client) {
     MutexLock lock(mutex);
     const auto next = zones.Next();

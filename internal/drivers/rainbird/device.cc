@@ -191,8 +191,8 @@ void Device::dropStanding(const Snapshot& snapshot) {
     standingEnd.SetAt(next->second.standsUntil);
 }
 
-// A queued zone's setting holds when Home asked for it, in seconds, and for how many minutes. So the
-// queue outlives a restart.
+// A queued zone's setting holds when Home asked for it, in seconds, and for how many minutes. So
+// the queue outlives a restart.
 Result<void> Device::saveQueue() {
     const MutexLock lock(saving);
     std::map<int, int64_t> queued;

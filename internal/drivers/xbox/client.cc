@@ -132,8 +132,8 @@ Result<void> PowerOn(const Context& context, std::string_view address, std::stri
     TRY(to.send(packet));
     // A starting console may refuse a packet, which makes the next send fail.
     for (int i = 1; i < powerOnPackets; i++) (void)to.send(packet);
-    // A sleeping console may not answer ARP, so that only broadcasts reach it. Other consoles ignore
-    // them: the Live ID isn't theirs.
+    // A sleeping console may not answer ARP, so that only broadcasts reach it. Other consoles
+    // ignore them: the Live ID isn't theirs.
     (void)net::Broadcast(packet, to.console);
     return {};
 }

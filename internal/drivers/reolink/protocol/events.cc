@@ -41,8 +41,8 @@ Result<uint32_t> askAgain(const Context& context, Conn& conn) {
     return conn.Send(context, Channel::Alarms, command::StartAlarms, "", "");
 }
 
-// Over TCP nothing flows while nothing happens. So when half of the time has passed, the request for
-// the reports is repeated, which any camera answers.
+// Over TCP nothing flows while nothing happens. So when half of the time has passed, the request
+// for the reports is repeated, which any camera answers.
 Result<Message> receiveOrAsk(const Context& context, Conn& conn, Duration idle) {
     auto message = conn.Receive(context, idle / 2);
     if (message || context.Ended() || !Is(message.error(), ErrTimeout)) return message;

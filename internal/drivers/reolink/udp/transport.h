@@ -31,8 +31,8 @@ struct Found {
     net::Address Address;
 };
 
-// Calls by broadcast in all IPv4 networks of the list from /8 to /30. Any device can answer that; it
-// ignores refusals and the answers of `strangers`.
+// Calls by broadcast in all IPv4 networks of the list from /8 to /30. Any device can answer that;
+// it ignores refusals and the answers of `strangers`.
 Result<Found> FindUDP(const Context& context, std::unique_ptr<net::UdpSocket> socket,
                       const std::vector<net::Prefix>& networks, std::string_view uid,
                       const std::vector<net::Address>& strangers = {});

@@ -77,7 +77,7 @@ public:
     // Returns whether the message stored a document. After a failure, close the socket.
     Result<bool> Handle(const json::Value& frame);
 
-    // Marks all documents as old until their hub lists them again: an update gives only some fields.
+    // Marks all documents as old until their hub lists them again: an update has only some fields.
     void Age();
     // Hubs that have reported devices on this socket, but not their list yet.
     const std::set<std::string>& WithoutList() const { return withoutList; }
