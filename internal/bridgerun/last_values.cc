@@ -11,7 +11,9 @@ namespace {
 
 // The name has no ".json", so that snapshots leave it out: restored values would be old.
 constexpr std::string_view fileName = "last-values";
-constexpr Duration saveWithin = std::chrono::seconds(10);  // spares the card
+// A power cut may come at any time, and then older values would be told. The card is spared while a
+// value changes without pause.
+constexpr Duration saveWithin = std::chrono::seconds(1);
 
 // Measurements change all the time, and motion ends by itself. Neither is worth a write.
 bool isKept(const hap::Characteristic& one) {
