@@ -1077,7 +1077,7 @@ TEST_F(Mirror, AValveThatStaysOpenIsShownOpenAfterAWhile) {
     inUse->SetValue(1);
     invoke(valve, closeValve);
     EXPECT_EQ(written(), "B0=0");
-    clock.Advance(59s);
+    clock.Advance(89s);
     EXPECT_EQ(read(valve, currentState) + read(valve, targetState), "20");
     clock.Advance(1s);
     EXPECT_EQ(read(valve, currentState) + read(valve, targetState), "1null");

@@ -13,7 +13,8 @@ using cluster::ValveState;
 constexpr dm::DeviceType waterValve{0x0042, 1};
 constexpr uint8_t generalFault = 0x01;
 constexpr double usualMaxSeconds = 3600;
-constexpr Duration closingTime = std::chrono::minutes(1);  // longer than any valve needs
+// Longer than any valve needs, and than the pause before a time limit closes it again.
+constexpr Duration closingTime = std::chrono::seconds(90);
 
 // HomeKit's Active is the requested state, and InUse says whether water flows. They are Matter's
 // target and current state.
