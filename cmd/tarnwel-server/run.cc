@@ -83,7 +83,7 @@ std::optional<Result<void>> subcommand(const Context& context, const driver::Tab
         return !done && Is(done.error(), ErrHelp) ? Result<void>() : done;
     }
     const auto* row = drivers.Find(word);
-    if (row != nullptr && row->Run != nullptr) return row->Run(call);
+    if (row != nullptr && row->Command != nullptr) return row->Command(call);
     if (drivers.FindAbsent(word) != nullptr) return Wrap(word, driver::ErrAbsent);
     return {};
 }
@@ -118,7 +118,7 @@ Result<void> run(const Context& root, const std::vector<std::string>& arguments,
         if (!Is(chosen.error(), ErrHelp)) return chosen.error();
         auto words = ownWords();
         for (const auto* row : drivers.In({})) {
-            if (row->Run != nullptr) words.push_back(row->Name);
+            if (row->Command != nullptr) words.push_back(row->Name);
         }
         print(Format("\nSubcommands, each with a -help of its own: {}\n", JoinTexts(words, ", ")));
         return {};

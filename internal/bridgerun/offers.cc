@@ -139,7 +139,7 @@ std::string SettingsPage(const driver::Table& drivers, std::string_view maker,
 cards::DeviceSettings DeviceSettings(const driver::Table& drivers, const driver::World& world) {
     const auto all = std::make_shared<devicePages>();
     for (const auto* row : drivers.In(drivers.Orders.Cameras)) {
-        if (row->Devices != nullptr) all->emplace_back(row->Name, row->Devices(world));
+        if (row->Pages != nullptr) all->emplace_back(row->Name, row->Pages(world));
     }
     return {
         .List =

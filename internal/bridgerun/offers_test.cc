@@ -29,7 +29,7 @@ driver::Driver offering() {
         });
     };
     row.Files = [] { return std::vector<cards::ConfigFile>{{.Name = std::string(saved.Key)}}; };
-    row.Devices = [](const driver::World&) {
+    row.Pages = [](const driver::World&) {
         return cards::DeviceSettings{.Save = [](const auto&, const auto&) -> Result<void> {
             return Error(std::string(saved.Key));
         }};

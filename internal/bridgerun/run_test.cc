@@ -56,7 +56,7 @@ Result<driver::Running> startSwitches(const driver::Env& env) {
     driver::Running running;
     for (const auto& name : names) {
         if (name == "throw") throw std::runtime_error("no memory");
-        const auto& device = running.Devices.Make<thing>(name, env.Logf);
+        const auto& device = running.Objects.Make<thing>(name, env.Logf);
         const auto on = hap::On();
         on->OnWrite = [&device, context = env.Ctx](const hap::Value&) {
             device.Linger(context, "write", 60);
@@ -88,7 +88,7 @@ Result<driver::Running> startCameras(const driver::Env& env) {
         TRY(auto services, builder.BuildServices());
         TRY(own->PrepareAccessory(camera.Key, std::move(services)));
         running.Cameras.push_back(
-            {camera.Key, std::move(own), &running.Devices.Make<thing>(camera.Name, env.Logf)});
+            {camera.Key, std::move(own), &running.Objects.Make<thing>(camera.Name, env.Logf)});
     }
     return running;
 }

@@ -53,8 +53,8 @@ int64_t numberOrZero(const std::optional<std::string>& text) {
 
 Status statusOfDriver(const std::string& driver, const Ours& ours) {
     if (driver.empty()) return Status::Unsupported;
-    if (ours.Covered.contains(driver)) return Status::Bridged;
-    return ours.Linked.contains(driver) ? Status::CanBridge : Status::NeedsAccount;
+    if (ours.Whole.contains(driver)) return Status::Bridged;
+    return ours.Accounts.contains(driver) ? Status::CanBridge : Status::NeedsAccount;
 }
 
 std::optional<Entry> asHomeKit(Entry entry, const mdns::Instance& instance, const Ours& ours) {
@@ -153,8 +153,7 @@ void markKnown(Entry& entry, const Known& known) {
 void markBrand(Entry& entry, const Hints::Brand& brand, const Ours& ours) {
     if (entry.Brand.empty()) entry.Brand = brand.Name;
     if (!brand.Driver.empty()) entry.Driver = brand.Driver;
-    const auto status =
-        ours.Bridged.contains(entry.MAC) ? Status::Bridged : statusOfDriver(brand.Driver, ours);
+    const auto status = statusOfDriver(brand.Driver, ours);
     if (status == Status::Bridged || entry.Status == Status::Unsupported) entry.Status = status;
 }
 
@@ -184,18 +183,18 @@ public:
 
     void AddNeighbor(const net::Neighbor& neighbor, const Ours& ours, const Hints& hints) {
         const auto* brand = hints.OfMAC(neighbor.MAC);
-        const auto known = ours.Known.find(neighbor.MAC);
+        const auto known = ours.Devices.find(neighbor.MAC);
         auto* entry = find(byAddress, neighbor.IP);
         if (entry == nullptr) entry = find(byMAC, neighbor.MAC);
         if (entry == nullptr) {
-            if (brand == nullptr && known == ours.Known.end()) return;
+            if (brand == nullptr && known == ours.Devices.end()) return;
             Create({.Key = "mac:" + neighbor.MAC, .Kind = "arp"}, {neighbor.IP});
             entry = &entries.back();
         }
         byMAC[neighbor.MAC] = entry;
         entry->MAC = neighbor.MAC;
         addSource(*entry, "arp");
-        if (known != ours.Known.end()) {
+        if (known != ours.Devices.end()) {
             markKnown(*entry, known->second);
         } else if (brand != nullptr) {
             markBrand(*entry, *brand, ours);

@@ -42,7 +42,7 @@ TEST(Classify, Services) {
                     .MatterNodes = {"0000000000000ABC-0000000000000001"},
                     .Discriminator = "3840",
                     .Addresses = {ip("10.0.0.2")},
-                    .Linked = {"sun"}};
+                    .Accounts = {"sun"}};
     const struct {
         mdns::Instance instance;
         const char* want;
@@ -97,9 +97,8 @@ TEST(Classify, Neighbors) {
         const char* want;
     } cases[] = {
         {bell, {}, "arp|Bell||needs-account"},
-        {bell, {.Linked = {"bell"}}, "arp|Bell||can-bridge"},
-        {bell, {.Covered = {"bell"}}, "arp|Bell||bridged"},
-        {bell, {.Bridged = {bell}}, "arp|Bell||bridged"},
+        {bell, {.Accounts = {"bell"}}, "arp|Bell||can-bridge"},
+        {bell, {.Whole = {"bell"}}, "arp|Bell||bridged"},
         {"00:07:a6:00:00:01", {}, "arp|Dimmer||unsupported"},
     };
     for (const auto& c : cases) {
@@ -111,7 +110,7 @@ TEST(Classify, Neighbors) {
     const Scan waiting{.MDNS = {service("_hap", "Valve", {"id=a", "sf=1", "md=V"})},
                        .Neighbors = {{ip("10.0.0.7"), bell}}};
     EXPECT_EQ(classified(waiting), "hap|Bell|V|pair-directly|hap:A 10.0.0.7 [mdns:hap arp]");
-    EXPECT_EQ(classified(waiting, {.Known = {{bell, {.Brand = "Water", .Kind = "Shutoff"}}}}),
+    EXPECT_EQ(classified(waiting, {.Devices = {{bell, {.Brand = "Water", .Kind = "Shutoff"}}}}),
               "Shutoff|Water|V|bridged|hap:A 10.0.0.7 [mdns:hap arp account]");
 }
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -29,18 +30,16 @@ struct Ours {
     std::string Discriminator;
     std::vector<net::Address> Addresses;
 
-    // The drivers fill in these.
-    std::set<std::string> Bridged;                 // hardware addresses
-    std::set<std::string> Linked;                  // drivers that have an account
-    std::map<std::string, discover::Known> Known;  // by hardware address
-    std::set<std::string> Covered;  // drivers whose accounts include all their devices
+    std::map<std::string, Known> Devices;  // by hardware address
+    std::set<std::string> Accounts;        // drivers that have one
+    std::set<std::string> Whole;           // drivers whose accounts include all their devices
 
-    // Adds a device that is in the home. Without a hardware address it can't be told from others.
-    void Add(const std::string& mac, discover::Known device) {
-        if (mac.empty()) return;
-        Bridged.insert(mac);
-        Known[mac] = std::move(device);
+    // A driver calls one of these for what is in its accounts, so that it isn't offered again.
+    // Without a hardware address a device can't be told from others.
+    void Have(const std::string& mac, Known device) {
+        if (!mac.empty()) Devices[mac] = std::move(device);
     }
+    void HaveAllOf(std::string_view driver) { Whole.emplace(driver); }
 };
 
 }  // namespace tarnwel::discover

@@ -43,15 +43,15 @@ struct Env : World {
 // Owns the objects that a driver's callbacks and loops point to. They can have any type, and their
 // destructors join their own threads. The last one is destroyed first, so each may use those before
 // it.
-class Devices {
+class Objects {
 public:
-    Devices() = default;
-    Devices(Devices&&) = default;
-    Devices& operator=(Devices&& other) noexcept {
+    Objects() = default;
+    Objects(Objects&&) = default;
+    Objects& operator=(Objects&& other) noexcept {
         made.swap(other.made);
         return *this;
     }
-    ~Devices() {
+    ~Objects() {
         while (!made.empty()) made.pop_back();
     }
 
@@ -82,17 +82,17 @@ public:
 struct CamServer {
     std::string Key;
     std::unique_ptr<bridge::Bridge> Bridge;
-    driver::Camera* Camera = nullptr;  // one of the Devices
+    driver::Camera* Camera = nullptr;  // one of the Objects
 };
 
 // The result of Start. At the stop, the servers close, Ctx ends, the cameras close, the callbacks
-// finish and the loops under Health are joined. Then the Devices are destroyed, and after them the
+// finish and the loops under Health are joined. Then the Objects are destroyed, and after them the
 // bridges.
 struct Running {
     std::vector<hap::AccessoryPtr> Accessories;
     std::vector<CamServer> Cameras;
-    driver::Devices Devices;
-    std::vector<cards::Camera> CameraPages;  // of cameras that no page of Driver::Devices shows
+    driver::Objects Objects;
+    std::vector<cards::Camera> CameraPages;  // of cameras that no page of Driver::Pages shows
 };
 
 // A record of the driver's list, for the card "Remove devices".
@@ -121,7 +121,7 @@ struct Driver {
     std::vector<std::string_view> Services;  // what they advertise: "_lamp._tcp"
     bool CamerasOnly = false;                // so those two files can't name it
 
-    Result<void> (*Run)(const Call&) = nullptr;  // the subcommand
+    Result<void> (*Command)(const Call&) = nullptr;  // the subcommand
     // Never waits for a device or a cloud. A failure is logged after the name and costs only this
     // driver's devices. But ErrUnreadable, also that of accounts, keeps the whole HomeKit side off:
     // Home forgets accessories that it finds missing, while accessories that don't respond keep
@@ -136,12 +136,12 @@ struct Driver {
     std::vector<cards::ConfigFile> (*Files)() = nullptr;  // that the page may edit
     // The file with the settings of accessories of this maker and model, or "".
     std::string_view (*FileOf)(std::string_view maker, std::string_view model) = nullptr;
-    cards::DeviceSettings (*Devices)(const World&) = nullptr;
+    cards::DeviceSettings (*Pages)(const World&) = nullptr;
 
     // For "tarnwel-server bridge": the cameras whose codes it shows, and the verb that saves them.
     std::vector<SavedCamera> (*Cameras)(const accounts::Lists&) = nullptr;
     std::string_view CamerasVerb;
-    void (*ExtendBridge)(Command&) =
+    void (*ExtendBridge)(driver::Command&) =
         nullptr;  // adds options and checks that the two commands share
 
     // Tells discovery which devices the accounts have. The fact that there is an account is noted

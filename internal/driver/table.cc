@@ -63,7 +63,7 @@ discover::Hints Table::Hints() const {
 
 void Table::FillOurs(const accounts::Lists& accounts, discover::Ours& ours) const {
     for (const auto* row : In({})) {
-        if (accounts.Holds(row->Name)) ours.Linked.emplace(row->Name);
+        if (accounts.Holds(row->Name)) ours.Accounts.emplace(row->Name);
         if (row->Linked != nullptr) row->Linked(accounts, ours);
     }
 }

@@ -34,7 +34,7 @@ TEST(Table, DiscoveryNamesAnAbsentDriversBrandButNotTheDriver) {
     for (const auto* key : {"lamp", "gone"}) lists.Set(key, std::vector{1});
     discover::Ours ours;
     table.FillOurs(lists, ours);
-    EXPECT_EQ(JoinTexts(ours.Linked, " "), "lamp");
+    EXPECT_EQ(JoinTexts(ours.Accounts, " "), "lamp");
 }
 
 }  // namespace

@@ -27,13 +27,13 @@ std::string_view Text(State state) {
 }
 
 Entry::Entry(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories,
-             Devices devices)
+             Told told)
     : registry(registry),
       name(status.Name),
       accessories(std::move(accessories)),
-      devices(devices),
+      told(told),
       status(std::move(status)) {
-    if (devices == Devices::Differ) return;
+    if (told == Told::ByDriver) return;
     for (const auto& accessory : this->accessories) accessory->Await();
 }
 
@@ -102,7 +102,7 @@ std::optional<Duration> Entry::runOnce(const Context& context) {
 }
 
 void Entry::tellDevices(const Result<void>& outcome) const {
-    if (devices == Devices::Differ) return;
+    if (told == Told::ByDriver) return;
     for (const auto& accessory : accessories) {
         if (outcome) {
             accessory->Answered();
@@ -178,13 +178,12 @@ Registry::Registry(const Context& context, tarnwel::Logf logf)
 Registry::~Registry() { Stop(); }
 
 Entry& Registry::Add(std::string kind, std::string_view name,
-                     std::vector<hap::AccessoryPtr> accessories, Devices devices) {
+                     std::vector<hap::AccessoryPtr> accessories, Told told) {
     Status status{.Name = OneLine(name),  // it begins log lines
                   .Kind = std::move(kind),
                   .Devices = static_cast<int>(accessories.size()),
                   .Since = life.Time().Now().Wall};
-    std::unique_ptr<Entry> entry(
-        new Entry(*this, std::move(status), std::move(accessories), devices));
+    std::unique_ptr<Entry> entry(new Entry(*this, std::move(status), std::move(accessories), told));
     const MutexLock lock(mutex);
     return *drivers.emplace_back(std::move(entry));
 }

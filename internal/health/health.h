@@ -27,9 +27,9 @@ inline constexpr ErrorKind ErrNoDriver{"health: no such driver to restart"};
 inline constexpr ErrorKind ErrLost{"health: the device is away"};
 
 // Who tells an entry's accessories whether their devices are there.
-enum class Devices : uint8_t {
-    Alike,   // the entry, with the reports of its loop
-    Differ,  // the driver, each by itself
+enum class Told : uint8_t {
+    ByLoop,    // the entry, with the reports of its loop
+    ByDriver,  // the driver, each by itself
 };
 
 // Must return soon after its context has ended. It may be called again, but never twice at once.
@@ -58,7 +58,7 @@ private:
     friend class Registry;
 
     Entry(Registry& registry, health::Status status, std::vector<hap::AccessoryPtr> accessories,
-          Devices devices);
+          Told told);
     void launch();
     void supervise(std::shared_ptr<Scope> current);  // runs on `thread`
     std::shared_ptr<Scope> beginRun();
@@ -69,7 +69,7 @@ private:
     Registry& registry;
     const std::string name;
     const std::vector<hap::AccessoryPtr> accessories;
-    const Devices devices;
+    const Told told;
 
     mutable Mutex mutex;
     Condition changed;  // signals a new run
@@ -89,7 +89,7 @@ public:
     ~Registry();  // Stop
 
     Entry& Add(std::string kind, std::string_view name,
-               std::vector<hap::AccessoryPtr> accessories = {}, Devices devices = Devices::Alike);
+               std::vector<hap::AccessoryPtr> accessories = {}, Told told = Told::ByLoop);
     // Loops given during `add` start only after it has succeeded; otherwise their entries are
     // dropped. So no loop uses objects that a failed start has destroyed. `add` must not throw, and
     // nobody else may use the registry meanwhile.

@@ -67,7 +67,7 @@ TEST_F(Health, ALostConnectionShowsInHomeAtOnce) {
 }
 
 TEST_F(Health, DevicesThatDifferAreTheDriversBusiness) {
-    auto& account = Entries.Add("lamp", "All", {Lamp}, Devices::Differ);
+    auto& account = Entries.Add("lamp", "All", {Lamp}, Told::ByDriver);
     Lamp->Answered();
     for (int i = 0; i < FailsUntilNoResponse; i++) account.Report(Error("no answer"));
     EXPECT_TRUE(Lamp->Reachable());

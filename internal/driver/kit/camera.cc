@@ -79,9 +79,9 @@ Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const S
         return choices.error();
     }
 
-    auto& accessory = running.Devices.Keep(std::move(made));
+    auto& accessory = running.Objects.Keep(std::move(made));
     const auto forgetUnpaired = [&server = *bridge->Server,
-                                 &kept = running.Devices.Keep(*std::move(choices))] {
+                                 &kept = running.Objects.Keep(*std::move(choices))] {
         if (!server.Paired()) kept.Forget();
     };
     forgetUnpaired();

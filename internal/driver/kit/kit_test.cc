@@ -42,7 +42,7 @@ Result<void> run(const Call& call) {
 }
 
 TEST(Command, SaysWhatIsWrong) {
-    kit::DriverHome home({.Name = "lamp", .Run = run});
+    kit::DriverHome home({.Name = "lamp", .Command = run});
     EXPECT_EQ(home.Run({}), "error: lamp add, dim or list");
     EXPECT_EQ(home.Run({"on"}), "error: lamp on: want add, dim or list");
     EXPECT_EQ(home.Run({"on", "-host", "a", "b", "c"}), "error: unexpected arguments: [b c]");
@@ -55,7 +55,7 @@ TEST(Command, SaysWhatIsWrong) {
 }
 
 TEST(SavedList, PutReplacesInPlace) {
-    kit::DriverHome home({.Name = "lamp", .Run = run});
+    kit::DriverHome home({.Name = "lamp", .Command = run});
     const auto status = lamps.Status(
         home.World, [](const auto& list) { return LinkedText(1, list.size()); }, "Add more.");
     const auto shown = lamps.Shown(home.World);

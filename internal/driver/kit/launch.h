@@ -10,15 +10,15 @@
 namespace tarnwel::driver {
 
 // The last step of a device's start: adds its accessories to the bridge, and runs its loop under a
-// health entry of that kind and label. `device` is one of `running.Devices` and has
+// health entry of that kind and label. `device` is one of `running.Objects` and has
 //
 //     void Run(const Context& context, const driver::Report& report);
 template <class Device>
 void Launch(const Env& env, Running& running, std::string kind, std::string label,
             const std::vector<hap::AccessoryPtr>& accessories, Device& device,
-            health::Devices devices = health::Devices::Alike) {
+            health::Told told = health::Told::ByLoop) {
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
-    auto& health = env.Health.Add(std::move(kind), std::move(label), accessories, devices);
+    auto& health = env.Health.Add(std::move(kind), std::move(label), accessories, told);
     health.Go([&](const Context& context) { device.Run(context, health.Reporter()); });
 }
 
@@ -32,7 +32,7 @@ Result<Running> StartEach(const Env& env, const SavedList<Account>& saved) {
     TRY(const auto accounts, saved.In(env.Accounts));
     Running running;
     for (const auto& account : accounts) {
-        auto& device = running.Devices.Make<Device>(env, account);
+        auto& device = running.Objects.Make<Device>(env, account);
         TRY(const auto accessory, device.Build(env.IDs));
         Launch(env, running, std::string(saved.Key), account.Label(), {accessory}, device);
     }

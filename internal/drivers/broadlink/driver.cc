@@ -7,6 +7,7 @@
 #include "internal/driver/kit/saved_entries.h"
 #include "internal/drivers/broadlink/account.h"
 #include "internal/drivers/broadlink/device.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::broadlink {
 namespace {
@@ -162,7 +163,7 @@ Result<driver::Running> start(const driver::Env& env) {
     driver::Running running;
     for (const auto& config : saved) {
         TRY(auto client, NewClient(env, config));
-        auto& device = running.Devices.Make<Device>(env.Ctx.Time(), std::move(client), config,
+        auto& device = running.Objects.Make<Device>(env.Ctx.Time(), std::move(client), config,
                                                     env.IDs, env.Logf);
         const auto& accessories = device.Accessories();
         if (accessories.empty()) {
@@ -183,6 +184,13 @@ driver::SavedEntry savedEntry(const Config& config) {
     return {.Ident = config.MAC, .Label = config.Label()};
 }
 
+void linked(const accounts::Lists& lists, discover::Ours& ours) {
+    for (const auto& config : Accounts.In(lists).value_or(std::vector<Config>())) {
+        ours.Have(net::MAC(config.MAC),
+                  {.Brand = "Broadlink", .Name = config.Name, .Driver = "broadlink"});
+    }
+}
+
 }  // namespace
 
 driver::Driver Driver() {
@@ -191,11 +199,12 @@ driver::Driver Driver() {
         .Brand = "Broadlink",
         .MACs = {"1c:d1:d7", "24:df:a7", "34:8e:89", "a0:43:b0", "b4:43:0d", "e8:16:56", "e8:70:72",
                  "ec:0b:ae"},
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
+        .Linked = linked,
     };
 }
 

@@ -172,6 +172,9 @@ TEST_F(Broadlink, AddingAgainKeepsCodesAndSensors) {
               R"({"broadlink":[{"mac":"24dfa7010203","ip":"10.0.0.8","type":21003,"name":"Attic",)"
               R"("sensors":true,"codes":[{"name":"TV","on":"26"}]}]})");
     EXPECT_TRUE(card.Status().starts_with("Already set up: 1 device added. "));
+    discover::Ours ours;
+    home.Row.Linked(home.Accounts(), ours);
+    EXPECT_TRUE(ours.Devices.contains("24:df:a7:01:02:03")) << "offered again";
 
     home.Run({"add", "-ip=10.0.0.8"});
     EXPECT_TRUE(Accounts.Load(home.World).value()[0].Sensors);

@@ -76,11 +76,11 @@ driver::SavedEntry savedEntry(const Account& account) {
 
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        ours.Add(account.MAC, {.Brand = account.BrandOrDenon(),
-                               .Name = account.Label(),
-                               .Model = account.Model,
-                               .Kind = "AV receiver",
-                               .Driver = "denon"});
+        ours.Have(account.MAC, {.Brand = account.BrandOrDenon(),
+                                .Name = account.Label(),
+                                .Model = account.Model,
+                                .Kind = "AV receiver",
+                                .Driver = "denon"});
     }
 }
 
@@ -91,7 +91,7 @@ driver::Driver Driver() {
         .Name = "denon",
         .Brand = "Denon and Marantz",
         .MACs = {"00:05:cd", "00:06:78", "8c:a9:6f"},
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -80,7 +80,7 @@ Result<driver::Running> start(const driver::Env& env) {
     if (!config) return Error(config.error().Text(), driver::ErrUnreadable);
 
     TRY(auto reminders, Reminders::New(env.Ctx.Time(), *config, env.IDs, env.Logf));
-    running.Accessories = running.Devices.Keep(std::move(reminders)).Accessories();
+    running.Accessories = running.Objects.Keep(std::move(reminders)).Accessories();
     env.Health.Add("doorwatch", "Door reminders", running.Accessories).Ready();
     env.Logf("doorwatch: {} doors, reminders after {}", config->Doors.size(), config->DelayText);
     return running;

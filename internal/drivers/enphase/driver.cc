@@ -98,7 +98,7 @@ driver::SavedEntry savedEntry(const Account& account) {
 
 // No hardware address is saved, so one saved gateway covers all that are found.
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
-    if (lists.Holds(Accounts.Key)) ours.Covered.insert("enphase");
+    if (lists.Holds(Accounts.Key)) ours.HaveAllOf("enphase");
 }
 
 }  // namespace
@@ -109,7 +109,7 @@ driver::Driver Driver() {
         .Brand = "Enphase",
         .MACs = {"00:1d:c0"},
         .Services = {"_enphase-envoy._tcp"},
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

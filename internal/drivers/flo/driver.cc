@@ -140,14 +140,14 @@ Result<driver::Running> start(const driver::Env& env) {
     driver::Running running;
     std::set<std::string> started;
     for (const auto& account : saved) {
-        auto& client = running.Devices.Make<Client>(env, account, KeeperOf(env, account.Email));
+        auto& client = running.Objects.Make<Client>(env, account, KeeperOf(env, account.Email));
         for (const auto& device : account.Devices) {
             if (device.Kind() == Kind::Unknown) continue;
             if (!started.insert(device.ID).second) {
                 env.Logf("flo {} is saved under two accounts; keeping the first", device.Label());
                 continue;
             }
-            auto& made = running.Devices.Make<Device>(env, client, device, account.Mode());
+            auto& made = running.Objects.Make<Device>(env, client, device, account.Mode());
             TRY(const auto accessory, made.Build(env.IDs));
             driver::Launch(env, running, "flo", "Flo " + device.Label(), {accessory}, made);
         }
@@ -171,11 +171,11 @@ driver::SavedEntry savedEntry(const Account& account) {
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         for (const auto& device : account.Devices) {
-            ours.Add(net::MAC(device.MAC), {.Brand = "Moen Flo",
-                                            .Name = device.Name,
-                                            .Model = device.Model,
-                                            .Kind = device.Product(),
-                                            .Driver = "flo"});
+            ours.Have(net::MAC(device.MAC), {.Brand = "Moen Flo",
+                                             .Name = device.Name,
+                                             .Model = device.Model,
+                                             .Kind = device.Product(),
+                                             .Driver = "flo"});
         }
     }
 }
@@ -187,7 +187,7 @@ driver::Driver Driver() {
         .Name = "flo",
         .Brand = "Moen Flo",
         .Vendor = "Moen",
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

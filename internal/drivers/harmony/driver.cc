@@ -92,7 +92,7 @@ driver::Driver Driver() {
     return {
         .Name = "harmony",
         .Brand = "Logitech Harmony",
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -96,7 +96,7 @@ driver::Driver Driver() {
     return {
         .Name = "lgwebos",
         .Brand = "LG",
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

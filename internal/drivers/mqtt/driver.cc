@@ -193,11 +193,11 @@ Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
     for (const auto& account : saved) {
-        auto& made = running.Devices.Make<broker>(env, account);
+        auto& made = running.Objects.Make<broker>(env, account);
         if (made.Accessories.empty()) continue;  // no reason to connect
 
         driver::Launch(env, running, "mqtt", account.Label(), made.Accessories, made,
-                       health::Devices::Differ);  // a sensor may be silent
+                       health::Told::ByDriver);  // a sensor may be silent
     }
     return running;
 }
@@ -218,7 +218,7 @@ driver::Driver Driver() {
     return {
         .Name = "mqtt",
         .Brand = "MQTT",
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -17,7 +17,7 @@ using Controllers = std::map<std::string, Controller*>;  // by serial
 
 // What is learned about a running controller is saved. If that fails, it is logged, and the new
 // values still apply.
-Controller& makeController(const driver::Env& env, const Account& account, driver::Devices& made) {
+Controller& makeController(const driver::Env& env, const Account& account, driver::Objects& made) {
     const driver::World world = env;
     const auto serial = account.Serial;
     const auto save = [world, serial](std::string_view what,
@@ -63,7 +63,7 @@ Controller& makeController(const driver::Env& env, const Account& account, drive
 }
 
 void startIrrigation(const driver::Env& env, const Controllers& controllers,
-                     driver::Devices& made) {
+                     driver::Objects& made) {
     std::vector<std::string> serials;
     for (const auto& [serial, controller] : controllers) serials.push_back(serial);
     const auto loaded = irrigation::Load(env.Dir, env.Settings.TimeZone, serials);
@@ -84,15 +84,15 @@ Result<driver::Running> start(const driver::Env& env) {
                      account.Serial);
             continue;
         }
-        auto& controller = makeController(env, account, running.Devices);
+        auto& controller = makeController(env, account, running.Objects);
         controllers[account.Serial] = &controller;
         TRY(auto made, Device::New(env, account, controller));
-        const auto& device = running.Devices.Keep(std::move(made));
+        const auto& device = running.Objects.Keep(std::move(made));
         driver::Launch(env, running, "rainbird",
                        "Rain Bird " + (account.Name.empty() ? account.Serial : account.Name),
                        {device.Accessory()}, controller);
     }
-    startIrrigation(env, controllers, running.Devices);
+    startIrrigation(env, controllers, running.Objects);
     return running;
 }
 
@@ -111,8 +111,9 @@ driver::SavedEntry savedEntry(const Account& account) {
 }
 
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
-    for (const auto& mac : Accounts.Rows(lists, [](const Account& one) { return one.MAC; })) {
-        if (!mac.empty()) ours.Bridged.insert(LowerCase(mac));
+    for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
+        ours.Have(LowerCase(account.MAC),
+                  {.Brand = "Rain Bird", .Name = account.Name, .Driver = "rainbird"});
     }
 }
 
@@ -127,7 +128,7 @@ driver::Driver Driver() {
         .Name = "rainbird",
         .Brand = "Rain Bird",
         .MACs = {"cc:7b:5c"},
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

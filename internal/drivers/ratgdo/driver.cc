@@ -90,11 +90,11 @@ driver::SavedEntry savedEntry(const Account& account) {
 
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        ours.Add(account.MAC, {.Brand = "ratgdo",
-                               .Name = account.Label(),
-                               .Model = "ratgdo",
-                               .Kind = "Garage door",
-                               .Driver = "ratgdo"});
+        ours.Have(account.MAC, {.Brand = "ratgdo",
+                                .Name = account.Label(),
+                                .Model = "ratgdo",
+                                .Kind = "Garage door",
+                                .Driver = "ratgdo"});
     }
 }
 
@@ -105,7 +105,7 @@ driver::Driver Driver() {
         .Name = "ratgdo",
         .Brand = "ratgdo",
         .Services = {"_esphomelib._tcp"},
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -107,7 +107,7 @@ Result<driver::Running> start(const driver::Env& env) {
         cameras.back()->Reached = health.Reporter();
         cameras.back()->Start();
     }
-    if (!saved.empty()) running.Devices.Make<Listeners>(env.Ctx, env, cameras);
+    if (!saved.empty()) running.Objects.Make<Listeners>(env.Ctx, env, cameras);
     return running;
 }
 
@@ -131,7 +131,7 @@ driver::Driver Driver() {
         .Name = "reolink",
         .Brand = "Reolink",
         .CamerasOnly = true,
-        .Run = [](const driver::Call& call) { return RunCommand(call); },
+        .Command = [](const driver::Call& call) { return RunCommand(call); },
         .Start = start,
         .Integration = [](const driver::World& world) { return std::vector{Wizard(world)}; },
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -78,7 +78,7 @@ void listenForPushes(const driver::Env& env, const Account& saved, const std::ve
             logf("ring: push for camera {}, not in Home", event.Camera);
         }
     };
-    auto& push = running.Devices.Make<Push>(env, saved, login.Client(), ids, pushed);
+    auto& push = running.Objects.Make<Push>(env, saved, login.Client(), ids, pushed);
     login.Follow([&push](const Polled& polled) { push.CloudAnswers(polled.Online); });
     login.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
 }
@@ -102,7 +102,7 @@ void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
         env.Logf("ring: couldn't resume the saved account: {}", client.error());
         return;
     }
-    auto& login = running.Devices.Make<Login>(env.Ctx, *client, items, env.IDs, env.Logf);
+    auto& login = running.Objects.Make<Login>(env.Ctx, *client, items, env.IDs, env.Logf);
     const auto& accessories = login.Accessories();
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
 
@@ -116,7 +116,7 @@ void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
     listenForPushes(env, saved, items, cameras, login, running);
 
     auto& health =
-        env.Health.Add("ring", "Ring " + saved.Email, accessories, health::Devices::Differ);
+        env.Health.Add("ring", "Ring " + saved.Email, accessories, health::Told::ByDriver);
     health.Go([&](const Context& context) { login.Run(context, health.Reporter()); });
 }
 
@@ -153,7 +153,7 @@ driver::SavedEntry savedEntry(const Account& account) {
 // We save no hardware addresses, but a linked account always includes all its devices.
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        if (!account.Items.empty()) ours.Covered.insert("ring");
+        if (!account.Items.empty()) ours.HaveAllOf("ring");
     }
 }
 
@@ -164,7 +164,7 @@ driver::Driver Driver() {
         .Name = "ring",
         .Brand = "Ring",
         .MACs = {"90:48:6c", "9c:76:13", "a4:06:e9", "b0:09:da"},
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
@@ -173,7 +173,7 @@ driver::Driver Driver() {
                 return driver::Entries(Accounts, lists, savedEntry,
                                        {"refresh_token", "fcm", "battery"});
             },
-        .Devices = devicePages,
+        .Pages = devicePages,
         .Cameras = savedCameras,
         .CamerasVerb = "devices",
         .Linked = linked,

@@ -372,7 +372,7 @@ TEST_F(Ring, LearnsBatteriesInTheBackgroundAndKeepsEachCamerasServices) {
 TEST_F(Ring, DevicePages) {
     Save(R"({"kind":"camera","id":"1","doorbell":true},{"kind":"camera","id":"2","battery":false},)"
          R"({"kind":"valve","id":"3","hidden":true})");
-    const auto pages = home.Row.Devices(home.World);
+    const auto pages = home.Row.Pages(home.World);
     const auto shown = [&](const std::string& key) {
         const auto page = pages.Page(key).value();
         return Format(
@@ -406,7 +406,7 @@ TEST_F(Ring, ACamerasPageWritesOnlyWhatWasChangedOnIt) {
                     Reply(R"({"doorbots":[{"id":1,"led_status":null,"siren_status":{}}]})"));
     home.Web.Answer(settings, Reply(R"({"motion_settings":{"motion_detection_enabled":true}})"));
 
-    const auto page = home.Row.Devices(home.World).Page("ring:camera:1");
+    const auto page = home.Row.Pages(home.World).Page("ring:camera:1");
     const auto answer = page->Camera->Write(root, {{"motion", "0"}, {"siren", "1"}});
     EXPECT_EQ(fake::TakeWrites(home.Web),
               "PATCH " + settings + R"( {"motion_settings":{"motion_detection_enabled":false}})" +

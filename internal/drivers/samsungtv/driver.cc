@@ -104,7 +104,7 @@ Result<driver::Running> start(const driver::Env& env) {
             env.Logf("samsungtv: skipping {}: {}", entry.Label(), account.error());
             continue;
         }
-        auto& device = running.Devices.Make<Device>(env.Ctx, env, *account, saved);
+        auto& device = running.Objects.Make<Device>(env.Ctx, env, *account, saved);
         TRY(const auto accessory, device.Build(env.IDs));
         driver::Launch(env, running, "samsungtv", account->Label(), {accessory}, device);
     }
@@ -125,7 +125,7 @@ driver::Driver Driver() {
     return {
         .Name = "samsungtv",
         .Brand = "Samsung",
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -207,7 +207,7 @@ Result<const health::Entry*> startSystem(const Env& env, Running& running, Syste
         if (!camera.Hidden && !camera.UUID.empty()) startCamera(env, running, system, camera);
     }
     auto& health = env.Health.Add("simplisafe", system.Saved.Label() + " " + system.Saved.Serial,
-                                  accessories, health::Devices::Differ);
+                                  accessories, health::Told::ByDriver);
     health.Go([&](const Context& context) { system.Run(context, health.Reporter()); });
     return &health;
 }
@@ -227,16 +227,16 @@ Listener tellingAll(const std::vector<System*>& systems, const health::Entry* he
 }
 
 Result<void> startAccount(const Env& env, Running& running, const Account& account) {
-    auto& client = running.Devices.Keep(Resume(env.Ctx, env, account));
+    auto& client = running.Objects.Keep(Resume(env.Ctx, env, account));
     const auto control = controlOf(account, env.Logf);
     std::vector<System*> systems;
     const health::Entry* health = nullptr;  // any of them, since they share the cloud
     for (const auto& saved : account.Systems) {
-        auto& system = running.Devices.Make<System>(env.Ctx, client, saved, control, env.Logf);
+        auto& system = running.Objects.Make<System>(env.Ctx, client, saved, control, env.Logf);
         TRY(health, startSystem(env, running, system));
         systems.push_back(&system);
     }
-    running.Devices.Make<Worker>(
+    running.Objects.Make<Worker>(
         env.Ctx, "simplisafe",
         [&client, listener = tellingAll(systems, health), logf = env.Logf](const Context& life) {
             Listen(life, client, setting::Events.Get(), listener, logf);
@@ -290,12 +290,12 @@ driver::Driver Driver() {
     return {
         .Name = "simplisafe",
         .Brand = Maker,
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved = savedEntries,
-        .Devices = makePages,
+        .Pages = makePages,
     };
 }
 

@@ -158,7 +158,7 @@ TEST_F(Driving, TheCardAsksAgainAfterAFailure) {
 
 TEST_F(Driving, Pages) {
     save("arm-only");
-    const auto pages = home.Row.Devices(home.World);
+    const auto pages = home.Row.Pages(home.World);
     std::string text;
     for (const auto& ref : pages.List()) {
         const auto page = pages.Page(ref.Key).value();

@@ -82,10 +82,10 @@ Result<driver::Running> start(const driver::Env& env) {
     for (const auto& account : OnePerPlayer(saved)) {
         if (account.Players.empty()) continue;
 
-        auto& household = running.Devices.Make<Household>(env, account);
+        auto& household = running.Objects.Make<Household>(env, account);
         const auto accessories = household.Accessories();
         driver::Launch(env, running, "sonos", account.Label(), accessories, household,
-                       health::Devices::Differ);  // one speaker may be unplugged
+                       health::Told::ByDriver);  // one speaker may be unplugged
     }
     return running;
 }
@@ -105,11 +105,11 @@ driver::SavedEntry savedEntry(const Account& account) {
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         for (const auto& player : account.Players) {
-            ours.Add(MACOf(player.ID), {.Brand = "Sonos",
-                                        .Name = player.Name(),
-                                        .Model = player.Model,
-                                        .Kind = "Speaker",
-                                        .Driver = "sonos"});
+            ours.Have(MACOf(player.ID), {.Brand = "Sonos",
+                                         .Name = player.Name(),
+                                         .Model = player.Model,
+                                         .Kind = "Speaker",
+                                         .Driver = "sonos"});
         }
     }
 }
@@ -122,7 +122,7 @@ driver::Driver Driver() {
         .Brand = "Sonos",
         .MACs = {"00:0e:58", "34:7e:5c", "38:42:0b", "48:a6:b8", "54:2a:1b", "5c:aa:fd", "78:28:ca",
                  "94:9f:3e", "b8:e9:37", "c4:38:75", "f0:f6:c1"},
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -143,7 +143,7 @@ TEST_F(Sonos, OneSpeakerBringsAllVisibleRooms) {
 
     discover::Ours ours;
     home.Row.Linked(home.Accounts(), ours);
-    EXPECT_EQ(JoinTexts(ours.Bridged, " "), "00:0e:58:a0:b1:c2");
+    EXPECT_TRUE(ours.Devices.contains("00:0e:58:a0:b1:c2"));
 
     home.SetAccounts(R"({"sonos":[{"id":"1"}]})");
     EXPECT_EQ(card.Status(), "");

@@ -15,11 +15,11 @@ Result<driver::Running> start(const driver::Env& env) {
     for (const auto& account : OnePerCamera(saved)) {
         if (account.Cameras.empty()) continue;
 
-        auto& console = running.Devices.Make<Console>(env, account);
+        auto& console = running.Objects.Make<Console>(env, account);
         TRY(const auto accessories, console.Build(env.IDs));
         driver::Launch(env, running, "unifiprotect", "UniFi Protect " + account.Label(),
                        accessories, console,
-                       health::Devices::Differ);  // the console knows which cameras are there
+                       health::Told::ByDriver);  // the console knows which cameras are there
     }
     return running;
 }
@@ -36,13 +36,13 @@ driver::SavedEntry savedEntry(const Account& account) {
 
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        ours.Covered.insert("unifiprotect");
+        ours.HaveAllOf("unifiprotect");
         for (const auto& camera : account.Cameras) {
-            ours.Add(net::MAC(camera.Mac), {.Brand = "UniFi Protect",
-                                            .Name = camera.Name,
-                                            .Model = camera.Model,
-                                            .Kind = camera.Kind(),
-                                            .Driver = "unifiprotect"});
+            ours.Have(net::MAC(camera.Mac), {.Brand = "UniFi Protect",
+                                             .Name = camera.Name,
+                                             .Model = camera.Model,
+                                             .Kind = camera.Kind(),
+                                             .Driver = "unifiprotect"});
         }
     }
 }
@@ -53,7 +53,7 @@ driver::Driver Driver() {
     return {
         .Name = "unifiprotect",
         .Brand = "UniFi Protect",
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -170,7 +170,7 @@ std::vector<cards::Integration> makeCards(const World& world) {
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
-    auto& states = running.Devices.Make<States>(env.Dir, env.Logf);
+    auto& states = running.Objects.Make<States>(env.Dir, env.Logf);
     if (const auto loaded = states.Load(saved); !loaded) {
         env.Logf("virtual devices: {}; they start off", loaded.error());
     }
@@ -180,7 +180,7 @@ Result<driver::Running> start(const driver::Env& env) {
             .Restore = states.Of(account.ID),
         };
         if (auto device = Device::New(env.Ctx, account, persistence, env.IDs, env.Logf)) {
-            running.Accessories.push_back(running.Devices.Keep(*std::move(device)).Accessory());
+            running.Accessories.push_back(running.Objects.Keep(*std::move(device)).Accessory());
         } else {
             env.Logf("{}; {} skipped", device.error(), Quote(account.Name));
         }

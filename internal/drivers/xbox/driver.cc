@@ -88,7 +88,7 @@ Result<driver::Running> start(const driver::Env& env) {
         // The health entry doesn't mark the accessory unreachable: Home would stop reading it, and
         // only a read can show that the console is back.
         auto& health = env.Health.Add("xbox", account.Label());
-        auto& device = running.Devices.Make<Device>(env.Ctx, account, health.Reporter());
+        auto& device = running.Objects.Make<Device>(env.Ctx, account, health.Reporter());
         TRY(const auto accessory, device.Build(env.IDs));
         running.Accessories.push_back(accessory);
         health.Go([&](const Context& context) { device.Run(context); });
@@ -110,7 +110,7 @@ driver::Driver Driver() {
     return {
         .Name = "xbox",
         .Brand = "Microsoft Xbox",
-        .Run = runCommand,
+        .Command = runCommand,
         .Start = start,
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },

@@ -39,7 +39,7 @@ DriverHome::DriverHome(driver::Driver row)
 
 std::string DriverHome::Run(std::vector<std::string> words, std::string input) {
     FakeConsole console(std::move(input));
-    const auto ran = Row.Run({
+    const auto ran = Row.Command({
         .Ctx = Context::Root(Clock),
         .Words = std::move(words),
         .Console = console,
