@@ -113,7 +113,7 @@ Result<void> bridge::takePairCode(const dm::WriteValue& value) const {
     constexpr size_t minCode = 16;
     constexpr size_t maxCode = 64;
     if (!shared.config.OnPairCode) return im::Status::UnsupportedWrite;
-    TRY(const auto code, cluster::WriteString(value, maxCode));
+    TRY(const auto code, cluster::WrittenString(value, maxCode));
     if (code.size() < minCode) return im::Status::ConstraintError;
     shared.config.OnPairCode(code);
     shared.Log("a home controller wrote a pairing code for the Home tab");
@@ -123,7 +123,7 @@ Result<void> bridge::takePairCode(const dm::WriteValue& value) const {
 Result<void> bridge::takeGrowRequest(const dm::WriteValue& value) const {
     constexpr size_t maxRequest = 64;
     if (!shared.config.OnGrow) return im::Status::UnsupportedWrite;
-    TRY(const auto text, cluster::WriteString(value, maxRequest));
+    TRY(const auto text, cluster::WrittenString(value, maxRequest));
     const auto request = json::Decode<growRequest>(text, json::Strict);
     if (!request || request->Count < 0) return im::Status::ConstraintError;
     const auto grown = grow(request->Kind, request->Count);

@@ -80,7 +80,7 @@ Result<void> settings::Write(const dm::Ctx&, uint32_t attribute, const dm::Write
     Result<void> done;
     if (const auto* set = std::get_if<setting::text>(&found->Set)) {
         TRY(const auto text,
-            cluster::WriteString(value, static_cast<size_t>(found->Form.MaxBytes)));
+            cluster::WrittenString(value, static_cast<size_t>(found->Form.MaxBytes)));
         done = (*set)(accessory, text);
     } else {
         TRY(const auto number, numberIn(value, found->Form, table.AnyInteger));

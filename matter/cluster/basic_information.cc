@@ -110,7 +110,7 @@ Result<void> BasicInformation::Read(const dm::Ctx&, uint32_t attribute, tlv::Wri
 Result<void> BasicInformation::Write(const dm::Ctx& ctx, uint32_t attribute,
                                      const dm::WriteValue& value) {
     if (attribute != NodeLabel && attribute != Location) return im::Status::UnsupportedWrite;
-    TRY(auto text, WriteString(value, attribute == NodeLabel ? maxLabelSize : 2));
+    TRY(auto text, WrittenString(value, attribute == NodeLabel ? maxLabelSize : 2));
     if (attribute == Location && text.size() != 2) return im::Status::ConstraintError;
     const MutexLock order(writing);
     MutexLock lock(mutex);
@@ -173,7 +173,7 @@ Result<void> BridgedDeviceBasicInformation::Read(const dm::Ctx&, uint32_t attrib
 Result<void> BridgedDeviceBasicInformation::Write(const dm::Ctx&, uint32_t attribute,
                                                   const dm::WriteValue& value) {
     if (attribute != NodeLabel) return im::Status::UnsupportedWrite;
-    TRY(const auto text, WriteString(value, maxLabelSize));
+    TRY(const auto text, WrittenString(value, maxLabelSize));
     SetLabel(text);
     if (OnLabel) OnLabel(text);
     return {};

@@ -193,11 +193,11 @@ Result<void> ColorControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
 
 Result<void> ColorControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute == Options) {
-        TRY(const auto wanted, WriteUint(value, 1));
+        TRY(const auto wanted, WrittenUint(value, 1));
         const MutexLock lock(mutex);
         options = static_cast<uint8_t>(wanted);
     } else if (attribute == StartUpColorTemperatureMireds) {
-        TRY(const auto wanted, WriteNullableUint<uint16_t>(value, 1, maxMireds));
+        TRY(const auto wanted, WrittenNullableUint<uint16_t>(value, 1, maxMireds));
         const MutexLock lock(mutex);
         startUp = wanted;
     } else {

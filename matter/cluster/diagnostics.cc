@@ -190,7 +190,7 @@ Result<void> Ethernet::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
 
 Result<void> Ethernet::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute != InterfaceEnabled) return im::Status::UnsupportedWrite;
-    TRY(const bool wanted, WriteBool(value));
+    TRY(const bool wanted, WrittenBool(value));
     {
         const MutexLock lock(mutex);
         enabled = wanted;

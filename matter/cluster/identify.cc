@@ -39,7 +39,7 @@ Result<void> Identify::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,
 
 Result<void> Identify::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute != IdentifyTime) return im::Status::UnsupportedWrite;
-    TRY(const auto seconds, WriteUint(value, 0xFFFF));
+    TRY(const auto seconds, WrittenUint(value, 0xFFFF));
     set(static_cast<uint16_t>(seconds));
     return {};
 }

@@ -105,12 +105,12 @@ Result<void> LevelControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
 
 Result<void> LevelControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute == Options) {
-        TRY(const auto wanted, WriteUint(value, 3));
+        TRY(const auto wanted, WrittenUint(value, 3));
         const MutexLock lock(mutex);
         options = static_cast<uint8_t>(wanted);
     } else if (attribute == OnLevel || attribute == StartUpCurrentLevel) {
         const uint8_t lowest = attribute == OnLevel ? min : 0;
-        TRY(const auto wanted, WriteNullableUint(value, lowest, max));
+        TRY(const auto wanted, WrittenNullableUint(value, lowest, max));
         const MutexLock lock(mutex);
         (attribute == OnLevel ? onLevel : startUp) = wanted;
     } else {

@@ -105,11 +105,11 @@ Result<void> OnOff::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tl
 
 Result<void> OnOff::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute == StartUpOnOff) {
-        TRY(const auto wanted, WriteNullableUint<uint8_t>(value, 0, 2));
+        TRY(const auto wanted, WrittenNullableUint<uint8_t>(value, 0, 2));
         const MutexLock lock(mutex);
         startUp = wanted;
     } else if (attribute == OnTime || attribute == OffWaitTime) {
-        TRY(const auto wanted, WriteUint(value, 0xFFFF));
+        TRY(const auto wanted, WrittenUint(value, 0xFFFF));
         const MutexLock lock(mutex);
         (attribute == OnTime ? now.onTime : now.offWait) = static_cast<uint16_t>(wanted);
         plan();

@@ -152,7 +152,7 @@ Result<void> Thermostat::Write(const dm::Ctx&, uint32_t attribute, const dm::Wri
     if (attribute == OccupiedCoolingSetpoint && config.Cool) return writeSetpoint(false, value);
     if (attribute == SystemModeNow) return writeMode(value);
     if (attribute != ControlSequenceOfOperation) return im::Status::UnsupportedWrite;
-    TRY(WriteUint(value, 5));  // fixed by the device: any valid sequence is accepted and ignored
+    TRY(WrittenUint(value, 5));  // fixed by the device: any valid sequence is accepted and ignored
     return {};
 }
 
@@ -166,7 +166,7 @@ Result<void> Thermostat::writeSetpoint(bool heating, const dm::WriteValue& value
 }
 
 Result<void> Thermostat::writeMode(const dm::WriteValue& value) {
-    TRY(const auto number, WriteUint(value, 255));
+    TRY(const auto number, WrittenUint(value, 255));
     const auto wanted = static_cast<SystemMode>(number);
     const auto& modes = config.Modes;
     if (wanted != SystemMode::Off && std::ranges::find(modes, wanted) == modes.end()) {

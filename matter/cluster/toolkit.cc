@@ -44,24 +44,24 @@ Result<void> expect(const dm::WriteValue& value, tlv::Type type) {
 
 }  // namespace
 
-Result<uint64_t> WriteUint(const dm::WriteValue& value, uint64_t max) {
+Result<uint64_t> WrittenUint(const dm::WriteValue& value, uint64_t max) {
     TRY(expect(value, tlv::Type::Uint));
     if (value.Data->Uint > max) return im::Status::ConstraintError;
     return value.Data->Uint;
 }
 
-Result<std::string> WriteString(const dm::WriteValue& value, size_t max) {
+Result<std::string> WrittenString(const dm::WriteValue& value, size_t max) {
     TRY(expect(value, tlv::Type::String));
     if (value.Data->Data.size() > max) return im::Status::ConstraintError;
     return std::string(AsText(value.Data->Data));
 }
 
-Result<bool> WriteBool(const dm::WriteValue& value) {
+Result<bool> WrittenBool(const dm::WriteValue& value) {
     TRY(expect(value, tlv::Type::Bool));
     return value.Data->Bool;
 }
 
-Result<std::vector<tlv::Node>> WriteList(const dm::WriteValue& value) {
+Result<std::vector<tlv::Node>> WrittenList(const dm::WriteValue& value) {
     if (value.Append) return std::vector{value.Data};
     TRY(expect(value, tlv::Type::Array));
     const auto entries = value.Data.Kids();

@@ -38,21 +38,21 @@ void WriteNullable(tlv::Writer& to, tlv::Tag tag, std::optional<Enum> value) {
 }
 void WriteNullableInt(tlv::Writer& to, tlv::Tag tag, std::optional<int64_t> value);
 
-// The value that a controller writes to an attribute: InvalidDataType for another type or one more
-// entry of a list, ConstraintError when it is out of range.
-Result<uint64_t> WriteUint(const dm::WriteValue& value, uint64_t max);
+// The value that a controller has written to an attribute: InvalidDataType for another type or one
+// more entry of a list, ConstraintError when it is out of range.
+Result<uint64_t> WrittenUint(const dm::WriteValue& value, uint64_t max);
 // The same where null stands for no value.
 template <class Number>
-Result<std::optional<Number>> WriteNullableUint(const dm::WriteValue& value, Number min,
-                                                Number max) {
+Result<std::optional<Number>> WrittenNullableUint(const dm::WriteValue& value, Number min,
+                                                  Number max) {
     if (!value.Append && value.Data->Type == tlv::Type::Null) return std::optional<Number>();
-    TRY(const auto number, WriteUint(value, max));
+    TRY(const auto number, WrittenUint(value, max));
     if (number < min) return im::Status::ConstraintError;
     return std::optional(static_cast<Number>(number));
 }
-Result<std::string> WriteString(const dm::WriteValue& value, size_t max);
-Result<bool> WriteBool(const dm::WriteValue& value);
+Result<std::string> WrittenString(const dm::WriteValue& value, size_t max);
+Result<bool> WrittenBool(const dm::WriteValue& value);
 // The entries of a written list: the whole list, or the one entry to append.
-Result<std::vector<tlv::Node>> WriteList(const dm::WriteValue& value);
+Result<std::vector<tlv::Node>> WrittenList(const dm::WriteValue& value);
 
 }  // namespace tarnwel::cluster

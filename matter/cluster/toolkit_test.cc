@@ -23,15 +23,15 @@ TEST(Toolkit, WrittenValues) {
     const auto value = [](const char* octets, bool append = false) {
         return dm::WriteValue{*tlv::Decode(FromHex(octets)), append};
     };
-    EXPECT_EQ(Show(WriteUint(value("04 2a"), 42)), "42");
-    EXPECT_EQ(Show(WriteUint(value("04 2a"), 41)), "im: CONSTRAINT_ERROR");
-    EXPECT_EQ(Show(WriteUint(value("00 2a"), 42)), "im: INVALID_DATA_TYPE");
-    EXPECT_EQ(Show(WriteUint(value("04 2a", true), 42)), "im: INVALID_DATA_TYPE");
-    EXPECT_EQ(Show(WriteString(value("0c 02 6f6e"), 2)), "on");
-    EXPECT_EQ(Show(WriteString(value("0c 02 6f6e"), 1)), "im: CONSTRAINT_ERROR");
-    EXPECT_EQ(Show(WriteString(value("10 02 6f6e"), 2)), "im: INVALID_DATA_TYPE");
-    EXPECT_EQ(Show(WriteBool(value("09"))), "true");
-    EXPECT_EQ(Show(WriteBool(value("14"))), "im: INVALID_DATA_TYPE");
+    EXPECT_EQ(Show(WrittenUint(value("04 2a"), 42)), "42");
+    EXPECT_EQ(Show(WrittenUint(value("04 2a"), 41)), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(Show(WrittenUint(value("00 2a"), 42)), "im: INVALID_DATA_TYPE");
+    EXPECT_EQ(Show(WrittenUint(value("04 2a", true), 42)), "im: INVALID_DATA_TYPE");
+    EXPECT_EQ(Show(WrittenString(value("0c 02 6f6e"), 2)), "on");
+    EXPECT_EQ(Show(WrittenString(value("0c 02 6f6e"), 1)), "im: CONSTRAINT_ERROR");
+    EXPECT_EQ(Show(WrittenString(value("10 02 6f6e"), 2)), "im: INVALID_DATA_TYPE");
+    EXPECT_EQ(Show(WrittenBool(value("09"))), "true");
+    EXPECT_EQ(Show(WrittenBool(value("14"))), "im: INVALID_DATA_TYPE");
 }
 
 TEST(Toolkit, Encoders) {

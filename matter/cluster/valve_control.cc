@@ -109,7 +109,7 @@ Result<void> ValveControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer&
 
 Result<void> ValveControl::Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute != DefaultOpenDurationNow) return im::Status::UnsupportedWrite;
-    TRY(const Seconds wanted, WriteNullableUint<uint32_t>(value, 1, UINT32_MAX));
+    TRY(const Seconds wanted, WrittenNullableUint<uint32_t>(value, 1, UINT32_MAX));
     const bool changed = Store(DefaultOpenDurationNow, &ValveControl::defaultDuration, wanted);
     if (changed && OnDefault) OnDefault(wanted);
     return {};

@@ -162,7 +162,7 @@ public:
                        const dm::WriteValue& value) override {
         if (attribute != attribute::ACL) return im::Status::UnsupportedWrite;
         const uint8_t fabric = ctx.Subject.FabricIndex;
-        TRY(const auto given, cluster::WriteList(value));
+        TRY(const auto given, cluster::WrittenList(value));
         entries next;
         for (const tlv::Node& one : given) {
             TRY(auto entry, decodeEntry(one, fabric));

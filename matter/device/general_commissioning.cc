@@ -75,7 +75,7 @@ public:
 
     Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override {
         if (attribute != attribute::Breadcrumb) return im::Status::UnsupportedWrite;
-        TRY(const auto next, cluster::WriteUint(value, UINT64_MAX));
+        TRY(const auto next, cluster::WrittenUint(value, UINT64_MAX));
         change now(*shared);
         shared->breadcrumb = next;
         now.tell(generalCommissioningID, {attribute::Breadcrumb});

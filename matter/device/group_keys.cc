@@ -161,7 +161,7 @@ Result<void> groupKeys::Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer
 // An entry may name a key set that is written later.
 Result<void> groupKeys::Write(const dm::Ctx& ctx, uint32_t attribute, const dm::WriteValue& value) {
     if (attribute != attribute::GroupKeyMap) return im::Status::UnsupportedWrite;
-    TRY(const auto given, cluster::WriteList(value));
+    TRY(const auto given, cluster::WrittenList(value));
     std::vector<GroupKey> entries;
     for (const tlv::Node& one : given) {
         TRY(const auto key, decodeGroupKey(one));
