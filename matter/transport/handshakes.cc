@@ -42,10 +42,10 @@ struct handshakes::clearPeer final : peer {
         Append(datagram, payload);
         return framed{std::move(datagram), number};
     }
-    void receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) override {
+    void receive(exchangeState& on, const message::ProtocolHeader& header, Bytes payload) override {
         all.step(on, header, payload);
     }
-    void failed(exchange& on, const Error& why) override { all.end(on, why); }
+    void failed(exchangeState& on, const Error& why) override { all.end(on, why); }
     void left() override {
         if (exchanges.empty()) all.emptied.push_back(who);
     }
@@ -112,10 +112,10 @@ handshakes::clearPeer& handshakes::addPeer(key who, const net::Endpoint& at) {
 // Makes room for another handshake if all places are taken. First to go is one that has failed and
 // only waits for an acknowledgement. Next is the one whose peer has been silent for longest: at the
 // address with the most handshakes if that number is unusual, otherwise anywhere.
-bool handshakes::makeRoom(const exchange& newcomer) {
+bool handshakes::makeRoom(const exchangeState& newcomer) {
     size_t taken = 0;
-    exchange* refused = nullptr;
-    std::vector<exchange*> running;
+    exchangeState* refused = nullptr;
+    std::vector<exchangeState*> running;
     for (const auto& [who, with] : table) {
         if (who.mine) continue;
         for (const auto& [id, on] : with->exchanges) {
@@ -133,15 +133,16 @@ bool handshakes::makeRoom(const exchange& newcomer) {
         messages.end(*refused, ErrNoAck, unfinished::Acknowledged);
         return true;
     }
-    std::ranges::sort(running, {}, [](const exchange* on) { return on->negotiation->lastMessage; });
+    std::ranges::sort(running, {},
+                      [](const exchangeState* on) { return on->negotiation->lastMessage; });
     const auto largest =
-        FindLargestHolder(running, [](const exchange* on) { return on->with.addr.Host; });
+        FindLargestHolder(running, [](const exchangeState* on) { return on->with.addr.Host; });
     if (largest.Count == 0) return false;
     leave(largest.Count > usualPerAddress ? **largest.Oldest : *running.front());
     return true;
 }
 
-void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteView payload) {
+void handshakes::step(exchangeState& on, const message::ProtocolHeader& header, ByteView payload) {
     if (on.closing) return messages.finish(on);  // the handshake is already over
     if (!isSecureChannel(header)) {
         around.drop("unsecured message outside the secure channel protocol");
@@ -167,7 +168,7 @@ void handshakes::step(exchange& on, const message::ProtocolHeader& header, ByteV
 // Whether the peer may now learn if its passcode is right. The attempt counts against its address
 // only if the peer has acknowledged our answer: otherwise the address could be forged, and use up
 // the owner's attempts.
-bool handshakes::admitGuess(exchange& on) {
+bool handshakes::admitGuess(exchangeState& on) {
     auto& guesser = on.negotiation->guesser;
     guesser = on.sent ? "" : net::DeviceOf(on.with.addr.Host.Text());
     const MonoTime now = around.clock.Now().Mono;
@@ -180,7 +181,7 @@ bool handshakes::admitGuess(exchange& on) {
 }
 
 // Begins the handshake that the first message of an exchange asks for, or ends the exchange.
-void handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
+void handshakes::answer(exchangeState& on, const message::ProtocolHeader& header) {
     if (static_cast<clearPeer&>(on.with).who.mine || !begins(header)) {
         around.drop(Format("unexpected secure channel opcode {:#x}", header.Opcode));
         return messages.end(on, Error("transport: unexpected secure channel message"),
@@ -200,7 +201,7 @@ void handshakes::answer(exchange& on, const message::ProtocolHeader& header) {
     negotiate(on, std::move(machine), *std::move(id), nullptr);
 }
 
-void handshakes::negotiate(exchange& on, std::unique_ptr<pase::Handshake> machine,
+void handshakes::negotiate(exchangeState& on, std::unique_ptr<pase::Handshake> machine,
                            sessionIDs::taken id, sessionPromise opener) {
     on.negotiation.reset(new negotiation{.machine = std::move(machine),
                                          .id = std::move(id),
@@ -209,12 +210,12 @@ void handshakes::negotiate(exchange& on, std::unique_ptr<pase::Handshake> machin
                                          .silence = {around.alarms, [this, &on] { leave(on); }}});
 }
 
-Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, const maker& make,
-                                                 const sessionPromise& opener) {
+Result<std::weak_ptr<exchangeState>> handshakes::open(const net::Endpoint& peer, const maker& make,
+                                                      const sessionPromise& opener) {
     auto id = around.ids.take(around.random);
     if (!id) return errNoSessionID;
     const key who{around.random.Number() | 1, true};
-    TRY(exchange* const on, messages.open(addPeer(who, peer)));
+    TRY(exchangeState* const on, messages.open(addPeer(who, peer)));
     auto machine = make(**id);
     negotiate(*on, std::move(machine), *std::move(id), opener);
 
@@ -228,7 +229,7 @@ Result<std::weak_ptr<exchange>> handshakes::open(const net::Endpoint& peer, cons
     return on->weak_from_this();
 }
 
-void handshakes::establish(exchange& on, const pase::Session& agreed) {
+void handshakes::establish(exchangeState& on, const pase::Session& agreed) {
     auto& current = *on.negotiation;
     const bool answered = !current.opener;
     const auto session = sessions.establish(agreed, std::move(current.id), on.with);
@@ -245,7 +246,7 @@ void handshakes::establish(exchange& on, const pase::Session& agreed) {
 }
 
 // Cleans up after a success or a failure.
-void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outcome) {
+void handshakes::end(exchangeState& on, const Result<std::shared_ptr<Session>>& outcome) {
     if (!on.negotiation) return;
     const std::shared_ptr<negotiation> ended = std::move(on.negotiation);
     around.retired.push_back(ended);
@@ -260,12 +261,12 @@ void handshakes::end(exchange& on, const Result<std::shared_ptr<Session>>& outco
     }
 }
 
-void handshakes::fail(exchange& on, const Error& why, unfinished rest) {
+void handshakes::fail(exchangeState& on, const Error& why, unfinished rest) {
     around.logStranger(Format("transport: {} failed: {}", on.negotiation->machine->Name(), why));
     messages.end(on, why, rest);
 }
 
-void handshakes::leave(exchange& on) { fail(on, errSilence, unfinished::Acknowledged); }
+void handshakes::leave(exchangeState& on) { fail(on, errSilence, unfinished::Acknowledged); }
 
 void handshakes::tidy() {
     for (const auto& who : std::exchange(emptied, {})) {

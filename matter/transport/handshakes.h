@@ -56,8 +56,8 @@ public:
 
     // Begins a handshake with a peer. `make` gets the new session's ID.
     using maker = std::function<std::unique_ptr<pase::Handshake>(uint16_t sessionID)>;
-    Result<std::weak_ptr<exchange>> open(const net::Endpoint& to, const maker& make,
-                                         const sessionPromise& opener);
+    Result<std::weak_ptr<exchangeState>> open(const net::Endpoint& to, const maker& make,
+                                              const sessionPromise& opener);
 
     void tidy();    // at the end of each step
     void endAll();  // because the node closes
@@ -74,16 +74,16 @@ private:
     bool begins(const message::ProtocolHeader& header) const;
     clearPeer* find(key who, uint32_t number);
     clearPeer& addPeer(key who, const net::Endpoint& at);
-    bool makeRoom(const exchange& newcomer);
-    void step(exchange& on, const message::ProtocolHeader& header, ByteView payload);
-    bool admitGuess(exchange& on);
-    void answer(exchange& on, const message::ProtocolHeader& header);
-    void negotiate(exchange& on, std::unique_ptr<pase::Handshake> machine, sessionIDs::taken id,
-                   sessionPromise opener);
-    void establish(exchange& on, const pase::Session& agreed);
-    void end(exchange& on, const Result<std::shared_ptr<Session>>& outcome);
-    void fail(exchange& on, const Error& why, unfinished rest);
-    void leave(exchange& on);  // because nothing more comes
+    bool makeRoom(const exchangeState& newcomer);
+    void step(exchangeState& on, const message::ProtocolHeader& header, ByteView payload);
+    bool admitGuess(exchangeState& on);
+    void answer(exchangeState& on, const message::ProtocolHeader& header);
+    void negotiate(exchangeState& on, std::unique_ptr<pase::Handshake> machine,
+                   sessionIDs::taken id, sessionPromise opener);
+    void establish(exchangeState& on, const pase::Session& agreed);
+    void end(exchangeState& on, const Result<std::shared_ptr<Session>>& outcome);
+    void fail(exchangeState& on, const Error& why, unfinished rest);
+    void leave(exchangeState& on);  // because nothing more comes
 
     environment& around;
     messenger& messages;

@@ -50,7 +50,7 @@ bool isSecureChannel(const message::ProtocolHeader& header) {
     return header.ProtocolID == 0 && header.VendorID == 0;
 }
 
-exchange::exchange(messenger& messages, peer& with, exchangeKey key)
+exchangeState::exchangeState(messenger& messages, peer& with, exchangeKey key)
     : with(with),
       key(key),
       ackAlarm(messages.around.alarms,
@@ -60,7 +60,7 @@ exchange::exchange(messenger& messages, peer& with, exchangeKey key)
                }),
       resendAlarm(messages.around.alarms, [this, &messages] { messages.resend(*this); }) {}
 
-exchange::~exchange() = default;
+exchangeState::~exchangeState() = default;
 
 void messenger::receive(peer& from, arrival message) {
     const auto& header = message.header;
@@ -84,9 +84,10 @@ void messenger::receive(peer& from, arrival message) {
             if (header.NeedsAck) sendAck(from, key, message.counter);
             return;
         }
-        place = from.exchanges.emplace(key, std::make_shared<exchange>(*this, from, key)).first;
+        place =
+            from.exchanges.emplace(key, std::make_shared<exchangeState>(*this, from, key)).first;
     }
-    exchange& on = *place->second;
+    exchangeState& on = *place->second;
     if (header.NeedsAck) {
         acknowledge(on);  // for an earlier message
         on.pendingAck = message.counter;
@@ -97,11 +98,11 @@ void messenger::receive(peer& from, arrival message) {
     from.receive(on, header, std::move(message.payload));
 }
 
-Result<exchange*> messenger::open(peer& with) {
+Result<exchangeState*> messenger::open(peer& with) {
     constexpr size_t all = 0x10000;
     if (with.exchanges.size() >= all) return Error("transport: too many exchanges");
     const exchangeKey key{freeID(with), true};
-    const auto added = std::make_shared<exchange>(*this, with, key);
+    const auto added = std::make_shared<exchangeState>(*this, with, key);
     with.exchanges.emplace(key, added);
     return added.get();
 }
@@ -112,7 +113,8 @@ uint16_t messenger::freeID(const peer& with) {
     return id;
 }
 
-Result<void> messenger::send(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload) {
+Result<void> messenger::send(exchangeState& on, uint16_t protocolID, uint8_t opcode,
+                             ByteView payload) {
     // An answer proves that the message has arrived, even if its acknowledgement was lost.
     if (on.sent && !on.sent->answered) return ErrOutstanding;
     const message::ProtocolHeader header{.Initiator = on.key.mine,
@@ -150,7 +152,7 @@ void messenger::sendOnce(peer& to, const message::ProtocolHeader& header, ByteVi
     write(to, framed->datagram);
 }
 
-void messenger::acknowledge(exchange& on) {
+void messenger::acknowledge(exchangeState& on) {
     if (!on.pendingAck) return;
     const uint32_t counter = *std::exchange(on.pendingAck, {});
     on.ackAlarm.stop();
@@ -168,19 +170,19 @@ void messenger::acknowledged(peer& by, uint32_t counter) {
         return entry.second->sent && entry.second->sent->counter == counter;
     });
     if (place == by.exchanges.end()) return;
-    exchange& on = *place->second;
+    exchangeState& on = *place->second;
     on.resendAlarm.stop();
     on.sent.reset();
     leaveIfDone(on);
 }
 
-void messenger::finish(exchange& on) {
+void messenger::finish(exchangeState& on) {
     on.closing = true;
     acknowledge(on);
     leaveIfDone(on);
 }
 
-void messenger::end(exchange& on, const Error& why, unfinished rest) {
+void messenger::end(exchangeState& on, const Error& why, unfinished rest) {
     if (rest == unfinished::Dropped) {
         on.pendingAck.reset();
         on.ackAlarm.stop();
@@ -194,7 +196,7 @@ void messenger::end(exchange& on, const Error& why, unfinished rest) {
     finish(on);
 }
 
-void messenger::leaveIfDone(exchange& on) {
+void messenger::leaveIfDone(exchangeState& on) {
     if (!on.closing || on.pendingAck || on.sent) return;
     const auto place = on.with.exchanges.find(on.key);
     if (place == on.with.exchanges.end() || place->second.get() != &on) return;
@@ -203,7 +205,7 @@ void messenger::leaveIfDone(exchange& on) {
     on.with.left();
 }
 
-void messenger::startResending(exchange& on) {
+void messenger::startResending(exchangeState& on) {
     const peer& to = on.with;
     std::optional<Duration> silence;
     if (to.heard) silence = around.clock.Now().Mono - *to.heard;
@@ -213,7 +215,7 @@ void messenger::startResending(exchange& on) {
         resendWait(resendInterval(around.params, to.params, silence), on.sent->resends, random));
 }
 
-void messenger::resend(exchange& on) {
+void messenger::resend(exchangeState& on) {
     auto& message = *on.sent;
     if (message.resends == maxResends) {
         around.logStranger(Format("transport: no ack from {} for message {}", on.with.addr.Text(),

@@ -14,7 +14,7 @@
 
 namespace tarnwel::transport {
 
-class conversation;
+class exchangeHandle;
 class messenger;
 struct negotiation;
 struct peer;
@@ -40,11 +40,12 @@ struct unacknowledged {
     Bytes payload;
 };
 
-// An exchange is open until `finish` or `end`. Then it is closing: nobody sends on it any more, and
-// it waits for the last acknowledgements. After those it leaves its peer's table.
-struct exchange : std::enable_shared_from_this<exchange> {
-    exchange(messenger& messages, peer& with, exchangeKey key);
-    ~exchange();
+// An exchange, as the event loop knows it. It is open until `finish` or `end`. Then it is closing:
+// nobody sends on it any more, and it waits for the last acknowledgements. After those it leaves
+// its peer's table.
+struct exchangeState : std::enable_shared_from_this<exchangeState> {
+    exchangeState(messenger& messages, peer& with, exchangeKey key);
+    ~exchangeState();
 
     peer& with;
     const exchangeKey key;
@@ -55,9 +56,9 @@ struct exchange : std::enable_shared_from_this<exchange> {
     std::optional<unacknowledged> sent;
     alarm resendAlarm;
 
-    // On a session: whether it is kept open for more messages, and who reads them.
+    // On a session: whether it is kept open for more messages, and the handle of who reads them.
     bool kept = false;
-    std::weak_ptr<conversation> keeper;
+    std::weak_ptr<exchangeHandle> handle;
 
     // Set until there is a session.
     std::unique_ptr<transport::negotiation> negotiation;
@@ -74,9 +75,10 @@ struct peer {
     virtual Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) = 0;
 
     // A new message has come on the exchange.
-    virtual void receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) = 0;
+    virtual void receive(exchangeState& on, const message::ProtocolHeader& header,
+                         Bytes payload) = 0;
     // The exchange ends early: tell everybody who waits on it.
-    virtual void failed(exchange& on, const Error& why) = 0;
+    virtual void failed(exchangeState& on, const Error& why) = 0;
     // An exchange has left the table.
     virtual void left() {}
     // The session's local ID. Empty for handshakes, whose messages are not traced.
@@ -87,7 +89,7 @@ struct peer {
     std::optional<MonoTime> heard;  // when its last message came
     std::optional<pase::SessionParams> params;
     message::PeerCounter received;
-    std::map<exchangeKey, std::shared_ptr<exchange>> exchanges;
+    std::map<exchangeKey, std::shared_ptr<exchangeState>> exchanges;
 };
 
 // A received message, decrypted and with its counter checked.
@@ -117,27 +119,27 @@ public:
 
     void receive(peer& from, arrival message);
 
-    Result<exchange*> open(peer& with);  // with a new ID
+    Result<exchangeState*> open(peer& with);  // with a new ID
 
     // Repeats the message until it is acknowledged. Includes a pending acknowledgement.
-    Result<void> send(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload);
+    Result<void> send(exchangeState& on, uint16_t protocolID, uint8_t opcode, ByteView payload);
     // Sends a message on a new exchange. Expects neither an answer nor an acknowledgement.
     void tell(peer& to, uint16_t protocolID, uint8_t opcode, ByteView payload);
 
-    void acknowledge(exchange& on);  // sends a pending acknowledgement at once, on its own
-    void finish(exchange& on);       // nothing more will be sent on it
+    void acknowledge(exchangeState& on);  // sends a pending acknowledgement at once, on its own
+    void finish(exchangeState& on);       // nothing more will be sent on it
     // Ends the exchange early, and tells those who wait for a message.
-    void end(exchange& on, const Error& why, unfinished rest);
+    void end(exchangeState& on, const Error& why, unfinished rest);
 
 private:
-    friend struct exchange;
+    friend struct exchangeState;
 
     void acknowledged(peer& by, uint32_t counter);
     void sendAck(peer& to, exchangeKey on, uint32_t counter);
     void sendOnce(peer& to, const message::ProtocolHeader& header, ByteView payload);
-    void leaveIfDone(exchange& on);
-    void startResending(exchange& on);
-    void resend(exchange& on);
+    void leaveIfDone(exchangeState& on);
+    void startResending(exchangeState& on);
+    void resend(exchangeState& on);
     void write(const peer& to, ByteView datagram);
     void trace(const peer& with, const message::ProtocolHeader& header, ByteView payload,
                TraceEvent event);

@@ -164,7 +164,7 @@ Result<std::shared_ptr<Session>> Node::CASE(const Context& context, const net::E
 Result<std::shared_ptr<Session>> Node::parts::open(const Context& context, const net::Endpoint& to,
                                                    const handshakes::maker& make) {
     const auto promise = std::make_shared<Queue<Result<std::shared_ptr<Session>>>>(1);
-    Result<std::weak_ptr<exchange>> begun = ErrNodeClosed;
+    Result<std::weak_ptr<exchangeState>> begun = ErrNodeClosed;
     TRY(loop->call([&] { begun = core.handshakes.open(to, make, promise); }));
     TRY(const auto on, std::move(begun));
 

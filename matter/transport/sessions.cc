@@ -38,8 +38,8 @@ Result<T> ask(owner& loop, const Work& work) {
 
 }  // namespace
 
-securePeer::securePeer(sessions& all, sessionIDs::taken id, const pase::Session& agreed,
-                       crypto::Random& random)
+sessionState::sessionState(sessions& all, sessionIDs::taken id, const pase::Session& agreed,
+                           crypto::Random& random)
     : all(all),
       localID(std::move(id)),
       peerID(agreed.PeerSessionID),
@@ -52,7 +52,7 @@ securePeer::securePeer(sessions& all, sessionIDs::taken id, const pase::Session&
     received.Sync(0);
 }
 
-Result<peer::framed> securePeer::frame(const message::ProtocolHeader& header, ByteView payload) {
+Result<peer::framed> sessionState::frame(const message::ProtocolHeader& header, ByteView payload) {
     TRY(const uint32_t number, counter.Next());
     used = all.around.clock.Now().Mono;
     TRY(auto datagram,
@@ -60,16 +60,17 @@ Result<peer::framed> securePeer::frame(const message::ProtocolHeader& header, By
     return framed{std::move(datagram), number};
 }
 
-void securePeer::receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) {
+void sessionState::receive(exchangeState& on, const message::ProtocolHeader& header,
+                           Bytes payload) {
     all.receive(*this, on, header, std::move(payload));
 }
 
-void securePeer::failed(exchange& on, const Error& why) {
-    if (const auto keeper = on.keeper.lock()) keeper->fail(why);
+void sessionState::failed(exchangeState& on, const Error& why) {
+    if (const auto handle = on.handle.lock()) handle->fail(why);
 }
 
-void securePeer::left() {
-    if (exchanges.empty() && session->Lifetime().Ended()) all.remove(*this, true);
+void sessionState::left() {
+    if (exchanges.empty() && handle->Lifetime().Ended()) all.remove(*this, true);
 }
 
 sessions::sessions(environment& around, messenger& messages, std::function<void(Message)> handler)
@@ -79,50 +80,50 @@ void sessions::receive(const message::Header& header, ByteView datagram, const n
                        const net::Address& to) {
     const auto place = table.find(header.SessionID);
     if (place == table.end()) return around.drop(Format("unknown session {}", header.SessionID));
-    securePeer& with = *place->second;
+    sessionState& session = *place->second;
 
-    auto opened = with.opener.Open(datagram, with.peerNode);
+    auto opened = session.opener.Open(datagram, session.peerNode);
     if (!opened) return around.drop(Format("session {}: {}", header.SessionID, opened.error()));
     const uint32_t counter = opened->Header.MessageCounter;
-    const auto fresh = with.received.VerifyEncryptedUnicast(counter);
+    const auto fresh = session.received.VerifyEncryptedUnicast(counter);
     if (fresh) {
-        with.received.CommitEncryptedUnicast(counter);
+        session.received.CommitEncryptedUnicast(counter);
     } else if (!Is(fresh.error(), message::ErrDuplicateCounter)) {
         return around.drop(Format("session {}: {}", header.SessionID, fresh.error()));
     }
-    messages.receive(with, {.from = from,
-                            .to = to,
-                            .counter = counter,
-                            .duplicate = !fresh,
-                            .header = std::move(opened->Protocol),
-                            .payload = std::move(opened->Payload)});
+    messages.receive(session, {.from = from,
+                               .to = to,
+                               .counter = counter,
+                               .duplicate = !fresh,
+                               .header = std::move(opened->Protocol),
+                               .payload = std::move(opened->Payload)});
 }
 
-void sessions::receive(securePeer& from, exchange& on, const message::ProtocolHeader& header,
-                       Bytes payload) {
-    if (from.session->Lifetime().Ended()) return messages.finish(on);
+void sessions::receive(sessionState& session, exchangeState& on,
+                       const message::ProtocolHeader& header, Bytes payload) {
+    if (session.handle->Lifetime().Ended()) return messages.finish(on);
     if (closesSession(header, payload)) {
         messages.acknowledge(on);
-        return remove(from, false);
+        return remove(session, false);
     }
-    Message message{.Session = from.session,
+    Message message{.Session = session.handle,
                     .ProtocolID = header.ProtocolID,
                     .VendorID = header.VendorID,
                     .Opcode = header.Opcode,
                     .Payload = std::move(payload),
-                    .Origin = std::make_shared<origin>(around.loop, *this, header.ProtocolID,
-                                                       on.weak_from_this())};
+                    .Origin = std::make_shared<messageHandle>(around.loop, *this, header.ProtocolID,
+                                                              on.weak_from_this())};
     if (!on.kept) return deliver(on, std::move(message));  // exchanges of this node are always kept
-    const auto keeper = on.keeper.lock();
-    if (!keeper || on.closing) return messages.finish(on);  // nobody reads its messages any more
-    if (!keeper->offer(std::move(message))) {
+    const auto handle = on.handle.lock();
+    if (!handle || on.closing) return messages.finish(on);  // nobody reads its messages any more
+    if (!handle->offer(std::move(message))) {
         around.drop(Format("exchange {}: inbox full", on.key.id));
     }
 }
 
-void sessions::deliver(exchange& on, Message message) {
+void sessions::deliver(exchangeState& on, Message message) {
     if (handler) {
-        const auto session = static_cast<securePeer&>(on.with).session;
+        const auto session = static_cast<sessionState&>(on.with).handle;
         around.deliver([this, session, message = std::move(message)]() mutable {
             if (!session->dismissed()) handler(std::move(message));
         });
@@ -136,44 +137,46 @@ void sessions::deliver(exchange& on, Message message) {
     });
 }
 
-Result<void> sessions::reply(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload) {
+Result<void> sessions::reply(exchangeState& on, uint16_t protocolID, uint8_t opcode,
+                             ByteView payload) {
     TRY(messages.send(on, protocolID, opcode, payload));
     messages.finish(on);
     return {};
 }
 
-Result<std::shared_ptr<Exchange>> sessions::open(securePeer& with) {
-    if (with.session->Lifetime().Ended()) return ErrNodeClosed;
-    TRY(exchange* const on, messages.open(with));
-    return converse(*on);
+Result<std::shared_ptr<Exchange>> sessions::open(sessionState& session) {
+    if (session.handle->Lifetime().Ended()) return ErrNodeClosed;
+    TRY(exchangeState* const on, messages.open(session));
+    return makeHandle(*on);
 }
 
-Result<std::shared_ptr<Exchange>> sessions::keep(exchange& on) {
-    if (!on.kept) return converse(on);
-    const auto keeper = on.keeper.lock();
-    if (!keeper) return ErrExchangeClosed;
-    return keeper;
+Result<std::shared_ptr<Exchange>> sessions::keep(exchangeState& on) {
+    if (!on.kept) return makeHandle(on);
+    const auto handle = on.handle.lock();
+    if (!handle) return ErrExchangeClosed;
+    return handle;
 }
 
-std::shared_ptr<conversation> sessions::converse(exchange& on) {
-    const auto& with = static_cast<securePeer&>(on.with);
-    const auto keeper =
-        std::make_shared<conversation>(with.session, around.loop, messages, on.weak_from_this());
+std::shared_ptr<exchangeHandle> sessions::makeHandle(exchangeState& on) {
+    const auto& session = static_cast<sessionState&>(on.with);
+    const auto handle = std::make_shared<exchangeHandle>(session.handle, around.loop, messages,
+                                                         on.weak_from_this());
     on.kept = true;
-    on.keeper = keeper;
-    return keeper;
+    on.handle = handle;
+    return handle;
 }
 
 std::shared_ptr<Session> sessions::establish(const pase::Session& agreed, sessionIDs::taken id,
                                              const peer& handshaker) {
     const uint16_t localID = *id;
     const auto& proven = provenIn(agreed);
-    const auto with = std::make_shared<securePeer>(*this, std::move(id), agreed, around.random);
-    with->addr = handshaker.addr;
-    with->local = handshaker.local;
-    with->heard = handshaker.heard;
-    with->used = around.clock.Now().Mono;
-    with->session = std::make_shared<nodeSession>(
+    const auto session =
+        std::make_shared<sessionState>(*this, std::move(id), agreed, around.random);
+    session->addr = handshaker.addr;
+    session->local = handshaker.local;
+    session->heard = handshaker.heard;
+    session->used = around.clock.Now().Mono;
+    session->handle = std::make_shared<sessionHandle>(
         SessionInfo{.LocalSessionID = localID,
                     .PeerSessionID = agreed.PeerSessionID,
                     .PeerAddr = handshaker.addr,
@@ -184,71 +187,72 @@ std::shared_ptr<Session> sessions::establish(const pase::Session& agreed, sessio
                     .PeerCATs = proven.PeerCATs,
                     .Resumed = proven.Resumed,
                     .Challenge = agreed.Keys.AttestationChallenge},
-        around, with);
-    table.emplace(localID, with);
-    makeRoom(*with);
+        around, session);
+    table.emplace(localID, session);
+    makeRoom(*session);
     publish();
-    return with->session;
+    return session->handle;
 }
 
 // Peers that lost a session don't always say so. When a fabric has too many sessions, the node with
 // the most loses those unused for longest, unless they are still needed.
-void sessions::makeRoom(const securePeer& newest) {
+void sessions::makeRoom(const sessionState& newest) {
     size_t count = 0;
-    std::vector<securePeer*> idle;
-    for (const auto& [id, with] : table) {
-        const auto& session = *with->session;
-        if (session.FabricIndex() != newest.session->FabricIndex()) continue;
-        if (session.Lifetime().Ended()) continue;
+    std::vector<sessionState*> idle;
+    for (const auto& [id, session] : table) {
+        const auto& handle = *session->handle;
+        if (handle.FabricIndex() != newest.handle->FabricIndex()) continue;
+        if (handle.Lifetime().Ended()) continue;
         count++;
-        if (with.get() != &newest && with->exchanges.empty() && !session.Held()) {
-            idle.push_back(with.get());
+        if (session.get() != &newest && session->exchanges.empty() && !handle.Held()) {
+            idle.push_back(session.get());
         }
     }
     if (count <= maxPerFabric) return;
-    std::ranges::sort(idle, {}, [](const securePeer* with) {
-        return std::max(with->used, with->heard.value_or(with->used));
+    std::ranges::sort(idle, {}, [](const sessionState* session) {
+        return std::max(session->used, session->heard.value_or(session->used));
     });
     for (; count > maxPerFabric && !idle.empty(); count--) {
-        const auto leaving =
-            FindLargestHolder(idle, [](const securePeer* with) { return with->peerNode; }).Oldest;
+        const auto leaving = FindLargestHolder(idle, [](const sessionState* session) {
+                                 return session->peerNode;
+                             }).Oldest;
         close(**leaving);
         idle.erase(leaving);
     }
 }
 
-void sessions::close(securePeer& with) {
-    with.session->ended();
+void sessions::close(sessionState& session) {
+    session.handle->ended();
     publish();
-    const auto open = with.exchanges;
+    const auto open = session.exchanges;
     for (const auto& [key, on] : open) {
         const bool lastWord = on->closing && on->sent;
         if (!lastWord) messages.end(*on, ErrNodeClosed, unfinished::Dropped);
     }
-    if (with.exchanges.empty()) remove(with, true);
+    if (session.exchanges.empty()) remove(session, true);
 }
 
-void sessions::remove(securePeer& with, bool tell) {
-    const auto place = table.find(*with.localID);
-    if (place == table.end() || place->second.get() != &with) return;
-    if (tell) sayGoodbye(with);
+void sessions::remove(sessionState& session, bool tell) {
+    const auto place = table.find(*session.localID);
+    if (place == table.end() || place->second.get() != &session) return;
+    if (tell) sayGoodbye(session);
     end(place);
     publish();
-    around.logf("transport: session {} closed", *with.localID);
+    around.logf("transport: session {} closed", *session.localID);
 }
 
-void sessions::sayGoodbye(securePeer& to) {
+void sessions::sayGoodbye(sessionState& to) {
     const pase::StatusReport report{.ProtocolCode = pase::CloseSession};
     messages.tell(to, 0, pase::StatusReport::Opcode, report.Reply().Payload);
 }
 
-void sessions::end(peers::iterator place) {
-    securePeer& with = *place->second;
+void sessions::end(sessionTable::iterator place) {
+    sessionState& session = *place->second;
     around.retired.push_back(std::move(place->second));
     table.erase(place);
-    while (!with.exchanges.empty())
-        messages.end(*with.exchanges.begin()->second, ErrNodeClosed, unfinished::Dropped);
-    with.session->ended();
+    while (!session.exchanges.empty())
+        messages.end(*session.exchanges.begin()->second, ErrNodeClosed, unfinished::Dropped);
+    session.handle->ended();
 }
 
 // Tells the peers. Otherwise they would keep using their sessions and wait in vain.
@@ -262,38 +266,40 @@ void sessions::endAll() {
 
 void sessions::publish() {
     sessionList all;
-    for (const auto& [id, with] : table) {
-        if (!with->session->Lifetime().Ended()) all.push_back(with->session);
+    for (const auto& [id, session] : table) {
+        if (!session->handle->Lifetime().Ended()) all.push_back(session->handle);
     }
     published.Set(std::move(all));
 }
 
-nodeSession::nodeSession(SessionInfo info, environment& around, std::weak_ptr<securePeer> with)
-    : Session(std::move(info), around.clock), loop(around.loop), with(std::move(with)) {}
+sessionHandle::sessionHandle(SessionInfo info, environment& around,
+                             std::weak_ptr<sessionState> state)
+    : Session(std::move(info), around.clock), loop(around.loop), state(std::move(state)) {}
 
-Result<std::shared_ptr<Exchange>> nodeSession::NewExchange() {
+Result<std::shared_ptr<Exchange>> sessionHandle::NewExchange() {
     using Opened = std::shared_ptr<Exchange>;
     return ask<Opened>(*loop, [&]() -> Result<Opened> {
-        const auto peer = with.lock();
-        if (!peer) return ErrNodeClosed;
-        return peer->all.open(*peer);
+        const auto session = state.lock();
+        if (!session) return ErrNodeClosed;
+        return session->all.open(*session);
     });
 }
 
-void nodeSession::Close() {
+void sessionHandle::Close() {
     closeCalled = true;
-    loop->post([with = with] {
-        if (const auto peer = with.lock()) peer->all.close(*peer);
+    loop->post([state = state] {
+        if (const auto session = state.lock()) session->all.close(*session);
     });
 }
 
-conversation::conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
-                           messenger& messages, std::weak_ptr<exchange> on)
+exchangeHandle::exchangeHandle(std::shared_ptr<transport::Session> session,
+                               std::shared_ptr<owner> loop, messenger& messages,
+                               std::weak_ptr<exchangeState> on)
     : session(std::move(session)), loop(std::move(loop)), messages(messages), on(std::move(on)) {}
 
-conversation::~conversation() { Close(); }
+exchangeHandle::~exchangeHandle() { Close(); }
 
-Result<void> conversation::Send(uint16_t protocolID, uint8_t opcode, ByteView payload) {
+Result<void> exchangeHandle::Send(uint16_t protocolID, uint8_t opcode, ByteView payload) {
     return ask<void>(*loop, [&]() -> Result<void> {
         if (session->Lifetime().Ended()) return ErrNodeClosed;
         const auto open = on.lock();
@@ -302,7 +308,7 @@ Result<void> conversation::Send(uint16_t protocolID, uint8_t opcode, ByteView pa
     });
 }
 
-Result<Message> conversation::Receive(const Context& context) {
+Result<Message> exchangeHandle::Receive(const Context& context) {
     MutexLock lock(mutex);
     if (!changed.Wait(context, mutex,
                       [&]() REQUIRES(mutex) { return failure || !inbox.empty(); })) {
@@ -314,14 +320,14 @@ Result<Message> conversation::Receive(const Context& context) {
     return message;
 }
 
-void conversation::Close() {
+void exchangeHandle::Close() {
     fail(ErrExchangeClosed);
     loop->post([&messages = messages, on = on] {
         if (const auto open = on.lock()) messages.finish(*open);
     });
 }
 
-bool conversation::offer(Message message) {
+bool exchangeHandle::offer(Message message) {
     {
         const MutexLock lock(mutex);
         if (inbox.size() >= maxUnread) return false;
@@ -331,7 +337,7 @@ bool conversation::offer(Message message) {
     return true;
 }
 
-void conversation::fail(const Error& why) {
+void exchangeHandle::fail(const Error& why) {
     {
         const MutexLock lock(mutex);
         if (!failure) failure = why;
@@ -339,11 +345,11 @@ void conversation::fail(const Error& why) {
     changed.NotifyAll();
 }
 
-origin::origin(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
-               std::weak_ptr<exchange> on)
+messageHandle::messageHandle(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
+                             std::weak_ptr<exchangeState> on)
     : loop(std::move(loop)), all(all), protocolID(protocolID), on(std::move(on)) {}
 
-Result<void> origin::Reply(uint8_t opcode, ByteView payload) {
+Result<void> messageHandle::Reply(uint8_t opcode, ByteView payload) {
     return ask<void>(*loop, [&]() -> Result<void> {
         const auto open = on.lock();
         if (!open || open->closing || open->key.mine) return ErrExchangeClosed;
@@ -351,7 +357,7 @@ Result<void> origin::Reply(uint8_t opcode, ByteView payload) {
     });
 }
 
-Result<std::shared_ptr<Exchange>> origin::Keep() {
+Result<std::shared_ptr<Exchange>> messageHandle::Keep() {
     using Kept = std::shared_ptr<Exchange>;
     return ask<Kept>(*loop, [&]() -> Result<Kept> {
         const auto open = on.lock();

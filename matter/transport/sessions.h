@@ -13,19 +13,19 @@
 
 namespace tarnwel::transport {
 
-class nodeSession;
+class sessionHandle;
 class sessions;
 
 using sessionList = std::vector<std::shared_ptr<Session>>;
 
-// The other side of a secure session.
-struct securePeer final : peer {
-    securePeer(sessions& all, sessionIDs::taken id, const pase::Session& agreed,
-               crypto::Random& random);
+// A secure session, as the event loop knows it. Other threads have its handle.
+struct sessionState final : peer {
+    sessionState(sessions& all, sessionIDs::taken id, const pase::Session& agreed,
+                 crypto::Random& random);
 
     Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) override;
-    void receive(exchange& on, const message::ProtocolHeader& header, Bytes payload) override;
-    void failed(exchange& on, const Error& why) override;
+    void receive(exchangeState& on, const message::ProtocolHeader& header, Bytes payload) override;
+    void failed(exchangeState& on, const Error& why) override;
     void left() override;
     std::optional<uint16_t> tracedAs() const override { return *localID; }
 
@@ -37,7 +37,7 @@ struct securePeer final : peer {
     message::Cipher sealer;
     message::Cipher opener;
     message::LocalCounter counter;
-    std::shared_ptr<nodeSession> session;
+    std::shared_ptr<sessionHandle> handle;
     MonoTime used;  // when we last sent a message
 };
 
@@ -54,43 +54,44 @@ public:
     std::shared_ptr<Session> establish(const pase::Session& agreed, sessionIDs::taken id,
                                        const peer& handshaker);
     // Repeats the last message until the peer has it, then tells the peer that the session is over.
-    void close(securePeer& with);
+    void close(sessionState& session);
     void endAll();  // tells the peers, since the node closes
 
-    Result<std::shared_ptr<Exchange>> open(securePeer& with);  // opens an exchange of this node
-    Result<std::shared_ptr<Exchange>> keep(exchange& on);
-    Result<void> reply(exchange& on, uint16_t protocolID, uint8_t opcode, ByteView payload);
+    // Opens an exchange of this node.
+    Result<std::shared_ptr<Exchange>> open(sessionState& session);
+    Result<std::shared_ptr<Exchange>> keep(exchangeState& on);
+    Result<void> reply(exchangeState& on, uint16_t protocolID, uint8_t opcode, ByteView payload);
 
     // Any thread may call it.
     std::shared_ptr<const sessionList> list() const { return published.Get(); }
 
 private:
-    friend struct securePeer;
-    using peers = std::unordered_map<uint16_t, std::shared_ptr<securePeer>>;
+    friend struct sessionState;
+    using sessionTable = std::unordered_map<uint16_t, std::shared_ptr<sessionState>>;
 
-    void receive(securePeer& from, exchange& on, const message::ProtocolHeader& header,
+    void receive(sessionState& session, exchangeState& on, const message::ProtocolHeader& header,
                  Bytes payload);
-    void deliver(exchange& on, Message message);
-    std::shared_ptr<conversation> converse(exchange& on);
-    void makeRoom(const securePeer& newest);
-    void remove(securePeer& with, bool tell);
-    void sayGoodbye(securePeer& to);
-    void end(peers::iterator with);
+    void deliver(exchangeState& on, Message message);
+    std::shared_ptr<exchangeHandle> makeHandle(exchangeState& on);
+    void makeRoom(const sessionState& newest);
+    void remove(sessionState& session, bool tell);
+    void sayGoodbye(sessionState& to);
+    void end(sessionTable::iterator place);
     void publish();
 
     environment& around;
     messenger& messages;
     const std::function<void(Message)> handler;
-    peers table;
+    sessionTable table;
     Current<sessionList> published;
 };
 
-// Objects that give other threads access to the event loop's sessions and exchanges. They may
-// outlive these, and use them only on the event loop.
+// Handles give other threads access to the event loop's sessions and exchanges. They may outlive
+// these, and use them only on the event loop.
 
-class nodeSession final : public Session {
+class sessionHandle final : public Session {
 public:
-    nodeSession(SessionInfo info, environment& around, std::weak_ptr<securePeer> with);
+    sessionHandle(SessionInfo info, environment& around, std::weak_ptr<sessionState> state);
 
     Result<std::shared_ptr<Exchange>> NewExchange() override;
     void Close() override;
@@ -101,7 +102,7 @@ public:
 
 private:
     const std::shared_ptr<owner> loop;
-    const std::weak_ptr<securePeer> with;
+    const std::weak_ptr<sessionState> state;
     std::atomic<bool> closeCalled = false;
 };
 
@@ -114,11 +115,11 @@ public:
 };
 
 // An exchange that a caller keeps open.
-class conversation final : public Exchange {
+class exchangeHandle final : public Exchange {
 public:
-    conversation(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
-                 messenger& messages, std::weak_ptr<exchange> on);
-    ~conversation() override;
+    exchangeHandle(std::shared_ptr<transport::Session> session, std::shared_ptr<owner> loop,
+                   messenger& messages, std::weak_ptr<exchangeState> on);
+    ~exchangeHandle() override;
 
     std::shared_ptr<transport::Session> Session() const override { return session; }
     Result<void> Send(uint16_t protocolID, uint8_t opcode, ByteView payload) override;
@@ -133,7 +134,7 @@ private:
     const std::shared_ptr<transport::Session> session;
     const std::shared_ptr<owner> loop;
     messenger& messages;
-    const std::weak_ptr<exchange> on;
+    const std::weak_ptr<exchangeState> on;
 
     Mutex mutex;
     Condition changed;
@@ -142,10 +143,10 @@ private:
 };
 
 // Lets a received message be answered.
-class origin final : public Answering {
+class messageHandle final : public Answering {
 public:
-    origin(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
-           std::weak_ptr<exchange> on);
+    messageHandle(std::shared_ptr<owner> loop, sessions& all, uint16_t protocolID,
+                  std::weak_ptr<exchangeState> on);
 
     Result<void> Reply(uint8_t opcode, ByteView payload) override;
     Result<std::shared_ptr<Exchange>> Keep() override;
@@ -154,7 +155,7 @@ private:
     const std::shared_ptr<owner> loop;
     sessions& all;
     const uint16_t protocolID;
-    const std::weak_ptr<exchange> on;
+    const std::weak_ptr<exchangeState> on;
 };
 
 }  // namespace tarnwel::transport
