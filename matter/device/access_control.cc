@@ -169,23 +169,23 @@ public:
             next.push_back(std::move(entry));
         }
 
-        change now(*shared, &ctx);
+        change edit(*shared, &ctx);
         auto* const own = shared->find(fabric);
         if (own == nullptr) return im::Status::UnsupportedAccess;
         const entries before = entriesOf(*shared, fabric);
         if (value.Append) next.insert(next.begin(), before.begin(), before.end());
         if (next.size() > maxEntries) return im::Status::ResourceExhausted;
 
-        replace(now, *shared, *own, next);
+        replace(edit, *shared, *own, next);
         if (hasAdministrator(next)) {
             own->standInACL.clear();
         } else if (hasAdministrator(before)) {
             own->standInACL = before;
-            now.atEnd([shared = shared, by = ctx.Subject](bool whole) {
+            edit.atEnd([shared = shared, by = ctx.Subject](bool whole) {
                 endRewrite(*shared, by, whole);
             });
         }
-        recordChanges(now, ctx.Subject, before, next, value.Append ? before.size() : 0);
+        recordChanges(edit, ctx.Subject, before, next, value.Append ? before.size() : 0);
         return {};
     }
 
@@ -205,57 +205,57 @@ private:
         return own;
     }
 
-    static void replace(change& now, core& shared, const fabric& of, const entries& next)
+    static void replace(change& edit, core& shared, const fabric& of, const entries& next)
         REQUIRES(shared.mutex) {
         std::erase_if(shared.acl,
                       [&](const auto& entry) { return entry.FabricIndex == of.index(); });
         shared.acl.insert(shared.acl.end(), next.begin(), next.end());
-        now.save(of);
-        now.tell(accessControlID, {attribute::ACL});
+        edit.save(of);
+        edit.tell(accessControlID, {attribute::ACL});
     }
 
     // Called at the end of a request. If the list still has no administrator, the controller meant
     // it so, unless the rest of the request never came: then the earlier list is restored.
     static void endRewrite(core& shared, const dm::Subject& by, bool whole) {
-        change now(shared);
+        change edit(shared);
         auto* const own = shared.find(by.FabricIndex);
         if (own == nullptr || own->standInACL.empty()) return;
         const entries earlier = std::exchange(own->standInACL, {});
-        now.save(*own);
+        edit.save(*own);
         if (!whole) {
-            recordChanges(now, by, entriesOf(shared, by.FabricIndex), earlier, 0);
-            replace(now, shared, *own, earlier);
+            recordChanges(edit, by, entriesOf(shared, by.FabricIndex), earlier, 0);
+            replace(edit, shared, *own, earlier);
         }
     }
 
     // Records one event for each place in the list, starting with the first that was written.
-    static void recordChanges(change& now, const dm::Subject& by, const entries& before,
+    static void recordChanges(change& edit, const dm::Subject& by, const entries& before,
                               const entries& next, size_t first) {
         for (size_t i = first; i < std::max(before.size(), next.size()); i++) {
             if (i >= next.size()) {
-                record(now, by, removed, before[i]);
+                record(edit, by, removed, before[i]);
             } else {
-                record(now, by, i < before.size() ? changed : added, next[i]);
+                record(edit, by, i < before.size() ? changed : added, next[i]);
             }
         }
     }
 
-    static void record(change& now, const dm::Subject& by, kind what, const ACLEntry& entry) {
+    static void record(change& edit, const dm::Subject& by, kind what, const ACLEntry& entry) {
         const bool isNode = by.AuthMode == dm::AuthMode::CASE;
-        now.emit(accessControlID, EntryChanged,
-                 cluster::Struct([isNode, node = by.NodeID, what, entry](tlv::Writer& to) {
-                     if (isNode) {
-                         to.Uint(1, node);
-                         to.Null(2);
-                     } else {  // a commissioner, who only has a passcode
-                         to.Null(1);
-                         to.Uint(2, 0);
-                     }
-                     to.Uint(3, what);
-                     write(to, 4, entry, true);
-                     to.Uint(fabricIndexTag, entry.FabricIndex);
-                 }),
-                 entry.FabricIndex);
+        edit.emit(accessControlID, EntryChanged,
+                  cluster::Struct([isNode, node = by.NodeID, what, entry](tlv::Writer& to) {
+                      if (isNode) {
+                          to.Uint(1, node);
+                          to.Null(2);
+                      } else {  // a commissioner, who only has a passcode
+                          to.Null(1);
+                          to.Uint(2, 0);
+                      }
+                      to.Uint(3, what);
+                      write(to, 4, entry, true);
+                      to.Uint(fabricIndexTag, entry.FabricIndex);
+                  }),
+                  entry.FabricIndex);
     }
 };
 

@@ -75,7 +75,7 @@ private:
         code.Salt = args.Octets(4, 0, 256);
         TRY(args.Err());
 
-        change now(*shared, &ctx);
+        change edit(*shared, &ctx);
         const auto* const admin = shared->find(ctx.Subject.FabricIndex);
         if (admin == nullptr) return refused(badParameters);
         if (shared->failSafe || shared->window) return refused(busy);
@@ -90,8 +90,8 @@ private:
         const auto verifier = spake2p::Verifier::UnmarshalBinary(secret);
         if (!verifier) return refused(badParameters);
         code.Verifier = *verifier;
-        shared->open(now, {std::move(code), admin->index(), admin->kept.VendorID}, time);
-        if (now.finish()) return dm::Response();
+        shared->open(edit, {std::move(code), admin->index(), admin->kept.VendorID}, time);
+        if (edit.finish()) return dm::Response();
 
         change undo(*shared);
         shared->closeWindow(undo);
@@ -99,10 +99,10 @@ private:
     }
 
     Result<dm::Response> revoke(const dm::Ctx& ctx) {
-        change now(*shared, &ctx);
+        change edit(*shared, &ctx);
         if (!shared->window) return refused(windowNotOpen);
-        shared->revert(now);
-        shared->closeWindow(now);
+        shared->revert(edit);
+        shared->closeWindow(edit);
         return dm::Response();
     }
 };

@@ -77,23 +77,23 @@ Result<void> core::restoreFabric(const FabricState& saved) {
 void core::saveState() {
     const MutexLock order(saving);
     MutexLock lock(mutex);
-    const State now = state();
+    const State current = state();
     lock.Unlock();
-    if (config.OnState) config.OnState(now);
+    if (config.OnState) config.OnState(current);
 }
 
 State core::state() {
-    State now{.Regulatory = regulatory, .Country = country, .NextIndex = nextIndex};
+    State current{.Regulatory = regulatory, .Country = country, .NextIndex = nextIndex};
     for (const ACLEntry& entry : acl) {
         const fabric& of = *find(entry.FabricIndex);
-        if (!of.joining && of.standInACL.empty()) now.ACL.push_back(entry);
+        if (!of.joining && of.standInACL.empty()) current.ACL.push_back(entry);
     }
     for (const fabric& one : fabrics) {
         if (one.joining) continue;
-        now.Fabrics.push_back(one.kept);
-        now.ACL.insert(now.ACL.end(), one.standInACL.begin(), one.standInACL.end());
+        current.Fabrics.push_back(one.kept);
+        current.ACL.insert(current.ACL.end(), one.standInACL.begin(), one.standInACL.end());
     }
-    return now;
+    return current;
 }
 
 fabric* core::find(uint8_t index) {
@@ -127,25 +127,25 @@ Result<void> core::setIPK(fabric& of, KeySet keys) {
 }
 
 // Also undoes what the fabric's administrators have begun.
-void core::removeFabric(change& now, uint8_t index) {
-    if (failSafe && failSafe->fabric == index) revert(now);
+void core::removeFabric(change& edit, uint8_t index) {
+    if (failSafe && failSafe->fabric == index) revert(edit);
     if (find(index) == nullptr) return;  // it was still joining
-    forget(now, index);
-    now.save();
+    forget(edit, index);
+    edit.save();
 }
 
-void core::forget(change& now, uint8_t index) {
+void core::forget(change& edit, uint8_t index) {
     std::erase_if(fabrics, [&](const fabric& one) { return one.index() == index; });
-    now.tellFabrics();
-    now.tell(groupKeysID, {attribute::GroupKeyMap, attribute::GroupTable});
+    edit.tellFabrics();
+    edit.tell(groupKeysID, {attribute::GroupKeyMap, attribute::GroupTable});
     if (std::erase_if(acl, [&](const ACLEntry& entry) { return entry.FabricIndex == index; }) > 0) {
-        now.tell(accessControlID, {attribute::ACL});
+        edit.tell(accessControlID, {attribute::ACL});
     }
     if (window && window->adminFabric == index) {
         window->adminFabric = 0;
-        now.tell(adminCommissioningID, {attribute::AdminFabricIndex});
+        edit.tell(adminCommissioningID, {attribute::AdminFabricIndex});
     }
-    now.later(config.OnFabricRemoved, index);
+    edit.later(config.OnFabricRemoved, index);
 }
 
 // Returns true when the list has changed.
@@ -169,8 +169,8 @@ void core::arm(uint8_t by, Duration time) {
 void core::runOut(cluster::StepTimer core::*timer, void (core::*end)(change&)) {
     const MutexLock lock(runningOut);
     if (timersStopped) return;
-    change now(*this);
-    if ((this->*timer).Take()) (this->*end)(now);
+    change edit(*this);
+    if ((this->*timer).Take()) (this->*end)(edit);
 }
 
 void core::stopTimers() {
@@ -178,9 +178,9 @@ void core::stopTimers() {
     timersStopped = true;
 }
 
-void core::complete(change& now) {
+void core::complete(change& edit) {
     if (!failSafe->root.empty()) {  // no fabric was added for it
-        now.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
+        edit.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
     }
     failSafe.reset();
     failSafeTimer.Stop();
@@ -197,43 +197,43 @@ void core::complete(change& now) {
         }
     }
     std::ranges::sort(fabrics, {}, &fabric::index);
-    now.save();
-    setBreadcrumb(now, 0);
-    if (joined) closeWindow(now);
-    now.closePASE();
+    edit.save();
+    setBreadcrumb(edit, 0);
+    if (joined) closeWindow(edit);
+    edit.closePASE();
 }
 
-void core::revert(change& now) {
+void core::revert(change& edit) {
     const auto undone = std::exchange(failSafe, std::nullopt);
     failSafeTimer.Stop();
     if (!undone) return;
     for (fabric& one : fabrics) {
         if (one.before) one.identity = std::exchange(one.before, nullptr);
     }
-    if (!fabrics.empty() && fabrics.back().joining) forget(now, fabrics.back().index());
-    if (undone->hasNOC || !undone->root.empty()) now.tellFabrics();
-    setBreadcrumb(now, 0);
-    now.later(config.OnFailSafeExpired);
-    now.closePASE();
+    if (!fabrics.empty() && fabrics.back().joining) forget(edit, fabrics.back().index());
+    if (undone->hasNOC || !undone->root.empty()) edit.tellFabrics();
+    setBreadcrumb(edit, 0);
+    edit.later(config.OnFailSafeExpired);
+    edit.closePASE();
 }
 
-void core::setBreadcrumb(change& now, uint64_t next) {
+void core::setBreadcrumb(change& edit, uint64_t next) {
     if (std::exchange(breadcrumb, next) == next) return;
-    now.tell(generalCommissioningID, {attribute::Breadcrumb});
+    edit.tell(generalCommissioningID, {attribute::Breadcrumb});
 }
 
-void core::open(change& now, openWindow next, Duration time) {
+void core::open(change& edit, openWindow next, Duration time) {
     setWindow(std::move(next));
     windowTimer.Start(time);
-    now.tellWindow();
+    edit.tellWindow();
 }
 
-void core::closeWindow(change& now) {
+void core::closeWindow(change& edit) {
     if (!window) return;
-    if (window->code.ByAdministrator) now.tellWindow();
+    if (window->code.ByAdministrator) edit.tellWindow();
     setWindow(std::nullopt);
     windowTimer.Stop();
-    if (!failSafe) now.closePASE();
+    if (!failSafe) edit.closePASE();
 }
 
 void core::setWindow(std::optional<openWindow> next) {

@@ -111,15 +111,15 @@ public:
     uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric; 0: none is free
     // The first key takes effect.
     Result<void> setIPK(fabric& of, KeySet keys) REQUIRES(mutex);
-    void removeFabric(change& now, uint8_t index) REQUIRES(mutex);
+    void removeFabric(change& edit, uint8_t index) REQUIRES(mutex);
 
     void arm(uint8_t by, Duration time) REQUIRES(mutex);
-    void complete(change& now) REQUIRES(mutex);
-    void revert(change& now) REQUIRES(mutex);
-    void setBreadcrumb(change& now, uint64_t next) REQUIRES(mutex);
+    void complete(change& edit) REQUIRES(mutex);
+    void revert(change& edit) REQUIRES(mutex);
+    void setBreadcrumb(change& edit, uint64_t next) REQUIRES(mutex);
 
-    void open(change& now, openWindow next, Duration time) REQUIRES(mutex);
-    void closeWindow(change& now) REQUIRES(mutex);
+    void open(change& edit, openWindow next, Duration time) REQUIRES(mutex);
+    void closeWindow(change& edit) REQUIRES(mutex);
 
     const Config config;
     Clock& clock;
@@ -142,7 +142,7 @@ private:
     uint8_t following(uint8_t index) REQUIRES(mutex);
     State state() REQUIRES(mutex);
     void saveState() EXCLUDES(mutex);
-    void forget(change& now, uint8_t index) REQUIRES(mutex);
+    void forget(change& edit, uint8_t index) REQUIRES(mutex);
     void setWindow(std::optional<openWindow> next) REQUIRES(mutex);
     void stayReachable() REQUIRES(mutex);
     bool publish() REQUIRES(mutex);
@@ -164,12 +164,12 @@ private:
 
 // One change of the core. It holds the mutex; once that is released, it tells everybody.
 //
-//     change now(*shared, &ctx);
+//     change edit(*shared, &ctx);
 //     auto* const own = shared->find(ctx.Subject.FabricIndex);
 //     if (own == nullptr) return im::Status::UnsupportedAccess;
 //     own->kept.Label = label;
-//     now.save(*own);
-//     now.tell(operationalCredentialsID, {attribute::Fabrics});
+//     edit.save(*own);
+//     edit.tell(operationalCredentialsID, {attribute::Fabrics});
 class SCOPED_CAPABILITY change {
 public:
     // `by` is the context of the command or write, if there is one.

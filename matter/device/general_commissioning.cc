@@ -76,9 +76,9 @@ public:
     Result<void> Write(const dm::Ctx&, uint32_t attribute, const dm::WriteValue& value) override {
         if (attribute != attribute::Breadcrumb) return im::Status::UnsupportedWrite;
         TRY(const auto next, cluster::WrittenUint(value, UINT64_MAX));
-        change now(*shared);
+        change edit(*shared);
         shared->breadcrumb = next;
-        now.tell(generalCommissioningID, {attribute::Breadcrumb});
+        edit.tell(generalCommissioningID, {attribute::Breadcrumb});
         return {};
     }
 
@@ -99,16 +99,16 @@ private:
         TRY(args.Err());
 
         const auto& by = ctx.Subject;
-        change now(*shared, &ctx);
+        change edit(*shared, &ctx);
         // While a window is open, its commissioner comes first.
         const bool busy = shared->failSafe ? shared->failSafe->fabric != by.FabricIndex
                                            : shared->window && by.AuthMode == dm::AuthMode::CASE;
         if (busy) return answer(ArmFailSafe, outcome::BusyWithOtherAdmin);
         if (time == Duration()) {
-            shared->revert(now);
+            shared->revert(edit);
         } else {
             shared->arm(by.FabricIndex, time);
-            shared->setBreadcrumb(now, breadcrumb);
+            shared->setBreadcrumb(edit, breadcrumb);
         }
         return answer(ArmFailSafe, outcome::OK);
     }
@@ -121,25 +121,25 @@ private:
         if (country.size() != 2) return im::Status::ConstraintError;
         if (location > anywhere) return answer(SetRegulatoryConfig, outcome::ValueOutsideRange);
 
-        change now(*shared, &ctx);
+        change edit(*shared, &ctx);
         shared->regulatory = location;
         shared->country = country;
         shared->breadcrumb = breadcrumb;
-        now.save();
-        now.tell(generalCommissioningID, {attribute::RegulatoryConfig, attribute::Breadcrumb});
+        edit.save();
+        edit.tell(generalCommissioningID, {attribute::RegulatoryConfig, attribute::Breadcrumb});
         return answer(SetRegulatoryConfig, outcome::OK);
     }
 
     // A new fabric must prove that it reaches the device with its own certificates.
     outcome complete(const dm::Ctx& ctx) {
         const auto& by = ctx.Subject;
-        change now(*shared, &ctx);
+        change edit(*shared, &ctx);
         if (!shared->failSafe) return outcome::NoFailSafe;
         if (by.AuthMode != dm::AuthMode::CASE || by.FabricIndex != shared->failSafe->fabric) {
             return outcome::InvalidAuthentication;
         }
-        shared->complete(now);
-        now.later(shared->config.OnCommissioned, by.FabricIndex);
+        shared->complete(edit);
+        edit.later(shared->config.OnCommissioned, by.FabricIndex);
         return outcome::OK;
     }
 };

@@ -168,7 +168,7 @@ Result<void> groupKeys::Write(const dm::Ctx& ctx, uint32_t attribute, const dm::
         entries.push_back(key);
     }
 
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return im::Status::UnsupportedAccess;
     std::vector<GroupKey> next;
@@ -179,8 +179,8 @@ Result<void> groupKeys::Write(const dm::Ctx& ctx, uint32_t attribute, const dm::
         next.push_back(key);
     }
     own->kept.GroupKeyMap = std::move(next);
-    now.save(*own);
-    now.tell(groupKeysID, {attribute::GroupKeyMap});
+    edit.save(*own);
+    edit.tell(groupKeysID, {attribute::GroupKeyMap});
     return {};
 }
 
@@ -200,12 +200,12 @@ Result<dm::Response> groupKeys::writeSet(const dm::Ctx& ctx, const tlv::Node& fi
     if (!given || (*given)->Type != tlv::Type::Struct) return im::Status::InvalidCommand;
     TRY(auto set, decodeKeySet(*given));
 
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return im::Status::UnsupportedAccess;
     if (set.ID == ipkID) {
         TRY(shared->setIPK(*own, std::move(set.Keys)));
-        now.save(*own);
+        edit.save(*own);
         return dm::Response();
     }
     if (auto* const same = findSet(*own, set.ID)) {
@@ -215,8 +215,8 @@ Result<dm::Response> groupKeys::writeSet(const dm::Ctx& ctx, const tlv::Node& fi
     } else {
         return im::Status::ResourceExhausted;
     }
-    now.save(*own);
-    now.tell(groupKeysID, {});
+    edit.save(*own);
+    edit.tell(groupKeysID, {});
     return dm::Response();
 }
 
@@ -234,15 +234,15 @@ Result<dm::Response> groupKeys::readSet(const dm::Ctx& ctx, uint16_t id) {
 // Groups that used its keys stay, and wait for new keys.
 Result<dm::Response> groupKeys::removeSet(const dm::Ctx& ctx, uint16_t id) {
     if (id == ipkID) return im::Status::InvalidCommand;
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr || findSet(*own, id) == nullptr) return im::Status::NotFound;
     std::erase_if(own->kept.GroupKeySets, [&](const auto& set) { return set.ID == id; });
     const auto unmapped =
         std::erase_if(own->kept.GroupKeyMap, [&](const auto& key) { return key.KeySet == id; });
-    now.save(*own);
-    now.tell(groupKeysID, {});
-    if (unmapped > 0) now.tell(groupKeysID, {attribute::GroupKeyMap});
+    edit.save(*own);
+    edit.tell(groupKeysID, {});
+    if (unmapped > 0) edit.tell(groupKeysID, {attribute::GroupKeyMap});
     return dm::Response();
 }
 

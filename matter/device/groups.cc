@@ -146,7 +146,7 @@ dm::Response groups::view(const dm::Ctx& ctx, uint16_t id) {
 
 im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name) {
     if (id == 0 || name.size() > maxNameSize) return im::Status::ConstraintError;
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr || !hasKeys(own->kept, id)) return im::Status::UnsupportedAccess;
     auto& table = own->kept.Groups;
@@ -157,18 +157,18 @@ im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name)
     }
     group->Name = name;
     if (!has(*group, ctx.Endpoint)) group->Endpoints.push_back(ctx.Endpoint);
-    now.save(*own);
-    now.tell(groupKeysID, {attribute::GroupTable});
+    edit.save(*own);
+    edit.tell(groupKeysID, {attribute::GroupTable});
     return im::Status::Success;
 }
 
 im::Status groups::remove(const dm::Ctx& ctx, std::optional<uint16_t> id) {
     if (id == 0) return im::Status::ConstraintError;
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr || !leave(own->kept, ctx.Endpoint, id)) return im::Status::NotFound;
-    now.save(*own);
-    now.tell(groupKeysID, {attribute::GroupTable});
+    edit.save(*own);
+    edit.tell(groupKeysID, {attribute::GroupTable});
     return im::Status::Success;
 }
 

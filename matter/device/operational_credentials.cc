@@ -237,14 +237,14 @@ Result<dm::Response> operationalCredentials::makeKey(const dm::Ctx& ctx, cluster
 Result<dm::Response> operationalCredentials::addRoot(const dm::Ctx& ctx, cluster::Args args) {
     const auto root = args.Octets(0, 1, maxCertificateSize);
     TRY(args.Err());
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
     if (!shared->failSafe->root.empty() || shared->failSafe->hasNOC)
         return im::Status::ConstraintError;
     const auto parsed = cert::Cert::Parse(root);
     if (!parsed || !cert::ValidateRoot(*parsed)) return im::Status::InvalidCommand;
     shared->failSafe->root = root;
-    now.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
+    edit.tell(operationalCredentialsID, {attribute::TrustedRootCertificates});
     return dm::Response();
 }
 
@@ -270,7 +270,7 @@ Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster:
     next.VendorID = args.Uint<uint16_t>(4);
     TRY(args.Err());
 
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
     auto& pending = *shared->failSafe;
     if (pending.hasNOC) return im::Status::ConstraintError;
@@ -300,8 +300,8 @@ Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster:
                            .Privilege = dm::Privilege::Administer,
                            .AuthMode = dm::AuthMode::CASE,
                            .Subjects = {admin}});
-    now.tellFabrics();
-    now.tell(accessControlID, {attribute::ACL});
+    edit.tellFabrics();
+    edit.tell(accessControlID, {attribute::ACL});
     return nocResponse(verdict::OK, index);
 }
 
@@ -310,7 +310,7 @@ Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, clust
     const auto icac = args.OptOctets(1, 0, maxCertificateSize).value_or(Bytes());
     TRY(args.Err());
 
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     if (!mayGoOn(ctx)) return im::Status::FailsafeRequired;
     auto& pending = *shared->failSafe;
     if (pending.hasNOC || !pending.root.empty()) return im::Status::ConstraintError;
@@ -328,14 +328,14 @@ Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, clust
     own->before = std::exchange(own->identity, std::move(identity));
     pending.key.reset();
     pending.hasNOC = true;
-    now.tell(operationalCredentialsID, {attribute::NOCs, attribute::Fabrics});
+    edit.tell(operationalCredentialsID, {attribute::NOCs, attribute::Fabrics});
     return nocResponse(verdict::OK, own->index());
 }
 
 Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluster::Args args) {
     const auto label = args.Str(0, maxLabelSize);
     TRY(args.Err());
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return im::Status::UnsupportedAccess;
     const bool taken =
@@ -344,8 +344,8 @@ Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluste
         });
     if (taken) return nocResponse(verdict::LabelConflict);
     own->kept.Label = label;
-    now.save(*own);
-    now.tell(operationalCredentialsID, {attribute::Fabrics});
+    edit.save(*own);
+    edit.tell(operationalCredentialsID, {attribute::Fabrics});
     return nocResponse(verdict::OK, own->index());
 }
 
@@ -354,9 +354,9 @@ Result<dm::Response> operationalCredentials::setLabel(const dm::Ctx& ctx, cluste
 Result<dm::Response> operationalCredentials::removeFabric(const dm::Ctx& ctx, cluster::Args args) {
     const auto index = args.Uint<uint8_t>(0);
     TRY(args.Err());
-    change now(*shared, &ctx);
+    change edit(*shared, &ctx);
     if (shared->find(index) == nullptr) return nocResponse(verdict::InvalidFabricIndex);
-    shared->removeFabric(now, index);
+    shared->removeFabric(edit, index);
     return nocResponse(verdict::OK, index);
 }
 

@@ -113,7 +113,7 @@ TEST_F(RestoreTest, ANewIPKStays) {
     Trial home;
     core device({.Attestation = *attest::BuiltIn()}, home.Clock);
     ASSERT_TRUE(device.restore(kept));
-    const change now(device);
+    const change edit(device);
     auto& own = device.fabrics[0];
     const auto first = own.identity;
     EXPECT_FALSE(device.setIPK(own, {.EpochKeys = {Bytes(15, 3)}}));
