@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/text.h"
-#include "matter/server/frame.h"
+#include "matter/server/shared.h"
 
 namespace tarnwel::server {
 
@@ -30,7 +30,8 @@ void forEachCluster(const std::vector<dm::EndpointRef>& endpoints, const Path& p
 // however many paths lead there.
 class view {
 public:
-    view(const frame& around, dm::Subject subject) : around(around), subject(std::move(subject)) {}
+    view(const sharedState& shared, dm::Subject subject)
+        : shared(shared), subject(std::move(subject)) {}
 
     // Gives the attribute's cluster, or the status for an attribute that can't be read.
     Result<std::shared_ptr<dm::Cluster>> CheckAttribute(const dm::Path& path);
@@ -53,14 +54,14 @@ private:
     bool shows(const im::AttributePath& path);
     bool shows(const im::EventPath& path);
 
-    const frame& around;
+    const sharedState& shared;
     const dm::Subject subject;
     std::optional<std::vector<dm::EndpointRef>> endpoints;  // filled when first needed
     std::unordered_map<uint64_t, bool> rights;
 };
 
 const std::vector<dm::EndpointRef>& view::allEndpoints() {
-    if (!endpoints) endpoints = around.config.Node->Endpoints();
+    if (!endpoints) endpoints = shared.config.Node->Endpoints();
     return *endpoints;
 }
 
@@ -68,12 +69,12 @@ bool view::allowed(uint16_t endpoint, uint32_t cluster, Privilege needed) {
     const uint64_t question =
         uint64_t{cluster} << 24 | uint64_t{endpoint} << 8 | static_cast<uint8_t>(needed);
     const auto [answer, isNew] = rights.try_emplace(question);
-    if (isNew) answer->second = around.allowed(subject, endpoint, cluster, needed);
+    if (isNew) answer->second = shared.allowed(subject, endpoint, cluster, needed);
     return answer->second;
 }
 
 Result<std::shared_ptr<dm::Cluster>> view::CheckAttribute(const dm::Path& path) {
-    TRY(auto cluster, around.find(path.Endpoint, path.Cluster));
+    TRY(auto cluster, shared.find(path.Endpoint, path.Cluster));
     const auto entry = cluster->Info().Attr(path.Attribute);
     const auto needed = neededFor(entry, &dm::Attr::Read, Privilege::View);
     if (!allowed(path.Endpoint, path.Cluster, needed)) return im::Status::UnsupportedAccess;
@@ -83,7 +84,7 @@ Result<std::shared_ptr<dm::Cluster>> view::CheckAttribute(const dm::Path& path) 
 }
 
 Result<void> view::CheckEvent(uint16_t endpoint, uint32_t cluster, uint32_t event) {
-    TRY(const auto found, around.find(endpoint, cluster));
+    TRY(const auto found, shared.find(endpoint, cluster));
     const auto entry = found->Info().Event(event);
     const auto needed = neededFor(entry, &dm::Ev::Read, Privilege::View);
     if (!allowed(endpoint, cluster, needed)) return im::Status::UnsupportedAccess;
@@ -94,7 +95,7 @@ Result<void> view::CheckEvent(uint16_t endpoint, uint32_t cluster, uint32_t even
 // The event's cluster may be gone.
 bool view::MayHear(const dm::Event& event) {
     if (event.FabricIndex != 0 && event.FabricIndex != subject.FabricIndex) return false;
-    const auto cluster = around.find(event.Endpoint, event.Cluster);
+    const auto cluster = shared.find(event.Endpoint, event.Cluster);
     const auto entry = cluster ? (*cluster)->Info().Event(event.ID) : std::nullopt;
     return allowed(event.Endpoint, event.Cluster, neededFor(entry, &dm::Ev::Read, Privilege::View));
 }
@@ -166,12 +167,12 @@ void dropCovered(std::vector<Path>& paths) {
 // Fills one report with the readable values.
 class collector {
 public:
-    collector(const frame& around, const std::shared_ptr<transport::Session>& session,
+    collector(const sharedState& shared, const std::shared_ptr<transport::Session>& session,
               const im::Query& wanted, report& to)
-        : around(around),
-          node(*around.config.Node),
+        : shared(shared),
+          node(*shared.config.Node),
           by(session),
-          readable(around, by.Subject),
+          readable(shared, by.Subject),
           wanted(wanted),
           to(to) {}
 
@@ -187,7 +188,7 @@ private:
     void addOnce(dm::Cluster& cluster, const dm::Path& path);
     void add(dm::Cluster& cluster, const dm::Path& path);
 
-    const frame& around;
+    const sharedState& shared;
     const dm::Node& node;
     request by;
     view readable;
@@ -247,7 +248,7 @@ void collector::add(dm::Cluster& cluster, const dm::Path& path) {
     const auto read = dm::ReadAttribute(cluster, ctx, path.Attribute, writer, tlv::Anonymous);
     auto value = read ? writer.Finish() : read.error();
     if (!value) {
-        around.log(Format("read {}: {}", path.String(), value.error()));
+        shared.log(Format("read {}: {}", path.String(), value.error()));
         return to.Add(path, im::StatusOf(value));
     }
     to.Add(path, version, *std::move(value));
@@ -303,23 +304,23 @@ const im::EventPath* pathOf(const im::Query& wanted, const dm::Event& event) {
     return found == wanted.EventRequests.end() ? nullptr : &*found;
 }
 
-bool mayRead(const frame& around, const std::shared_ptr<transport::Session>& by,
+bool mayRead(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
              const im::Query& wanted) {
-    return view(around, subjectOf(*by)).ShowsAnyOf(wanted);
+    return view(shared, subjectOf(*by)).ShowsAnyOf(wanted);
 }
 
-uint64_t collect(const frame& around, const std::shared_ptr<transport::Session>& by,
+uint64_t collect(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
                  const im::Query& wanted, report& to) {
-    collector all(around, by, wanted, to);
+    collector all(shared, by, wanted, to);
     all.AddAttributes();
     all.AddEventStatuses();
     return all.AddEvents(0);
 }
 
-uint64_t collectNews(const frame& around, const std::shared_ptr<transport::Session>& by,
+uint64_t collectNews(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
                      const im::Query& wanted, const std::set<dm::Path>& dirty, uint64_t firstEvent,
                      report& to) {
-    collector news(around, by, wanted, to);
+    collector news(shared, by, wanted, to);
     news.AddChanged(dirty);
     return news.AddEvents(firstEvent);
 }

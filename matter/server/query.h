@@ -14,7 +14,7 @@ bool isEmpty(const im::Query& wanted);
 void dropCovered(im::Query& wanted);
 
 // Whether the peer may currently read any of it.
-bool mayRead(const frame& around, const std::shared_ptr<transport::Session>& by,
+bool mayRead(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
              const im::Query& wanted);
 
 // Whether one of its paths includes this attribute.
@@ -26,10 +26,10 @@ const im::EventPath* pathOf(const im::Query& wanted, const dm::Event& event);
 // next event.
 
 // Reports everything requested, and a status for each path without wildcards that can't be read.
-uint64_t collect(const frame& around, const std::shared_ptr<transport::Session>& by,
+uint64_t collect(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
                  const im::Query& wanted, report& to);
 // Reports these attributes, and the requested events from this number on.
-uint64_t collectNews(const frame& around, const std::shared_ptr<transport::Session>& by,
+uint64_t collectNews(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
                      const im::Query& wanted, const std::set<dm::Path>& dirty, uint64_t firstEvent,
                      report& to);
 

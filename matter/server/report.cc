@@ -20,9 +20,9 @@ Result<im::Value> blockOf(const im::AttributeData& data) {
 
 }  // namespace
 
-report::report(const frame& around, std::optional<uint32_t> subscription)
-    : around(around),
-      room(around.config.MaxPayload - wrapping),
+report::report(const sharedState& shared, std::optional<uint32_t> subscription)
+    : shared(shared),
+      room(shared.config.MaxPayload - wrapping),
       last{.SubscriptionID = subscription} {}
 
 void report::Add(const dm::Path& path, uint32_t version, im::Value value) {
@@ -51,7 +51,7 @@ void report::addEntries(const dm::Path& path, im::AttributeData list) {
 // An invalid value is replaced by a status; the report goes on.
 void report::addWhole(const dm::Path& path, Result<im::Value> block) {
     if (!block) {
-        around.log(Format("read {}: {}", path.String(), block.error()));
+        shared.log(Format("read {}: {}", path.String(), block.error()));
         Add(path, {im::Status::Failure});
     } else if (block->size() > room) {
         Add(path, {im::Status::ResourceExhausted});
@@ -71,7 +71,7 @@ void report::Add(const im::EventReport& event) {
 
 void report::place(std::vector<im::Value> im::ReportData::*among, Result<im::Value> block) {
     if (!block || block->size() > room) {
-        return around.log(Format("dropping a report IB of {} bytes", block ? block->size() : 0));
+        return shared.log(Format("dropping a report IB of {} bytes", block ? block->size() : 0));
     }
     if (used + block->size() > room) {
         last.MoreChunkedMessages = true;

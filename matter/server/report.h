@@ -3,7 +3,7 @@
 #include <deque>
 #include <optional>
 
-#include "matter/server/frame.h"
+#include "matter/server/shared.h"
 
 namespace tarnwel::server {
 
@@ -12,7 +12,7 @@ namespace tarnwel::server {
 // octets.
 class report {
 public:
-    explicit report(const frame& around, std::optional<uint32_t> subscription = {});
+    explicit report(const sharedState& shared, std::optional<uint32_t> subscription = {});
 
     // Add attributes before events.
     void Add(const dm::Path& path, uint32_t version, im::Value value);
@@ -29,7 +29,7 @@ private:
     void addWhole(const dm::Path& path, Result<im::Value> block);
     void place(std::vector<im::Value> im::ReportData::*among, Result<im::Value> block);
 
-    const frame& around;
+    const sharedState& shared;
     const size_t room;  // for the blocks of one message
     std::deque<Result<Bytes>> full;
     im::ReportData last;

@@ -20,7 +20,7 @@ struct response {
 
 // Sends the answer to writes or commands, if there is one, and ends the request. It waits until
 // their changes are on the disk, if need be.
-void endRequest(frame& around, conversation on, const std::shared_ptr<request>& by,
+void endRequest(sharedState& shared, conversation on, const std::shared_ptr<request>& by,
                 std::optional<response> answer) {
     // Otherwise the exchange would end when the transport's handler returns.
     if (answer && by->Unsaved) static_cast<void>(on.Keep());
@@ -32,19 +32,19 @@ void endRequest(frame& around, conversation on, const std::shared_ptr<request>& 
         on.Close();
         by->Finish();
     };
-    if (by->Unsaved) return around.afterFlush(end);
+    if (by->Unsaved) return shared.afterFlush(end);
     end();
 }
 
 // Checks one item. The order of the checks decides the status that is reported.
-Result<std::shared_ptr<dm::Cluster>> checkWrite(const frame& around, const request& by,
+Result<std::shared_ptr<dm::Cluster>> checkWrite(const sharedState& shared, const request& by,
                                                 const dm::Path& at,
                                                 const im::AttributeData& wanted) {
-    TRY(auto cluster, around.find(at.Endpoint, at.Cluster));
+    TRY(auto cluster, shared.find(at.Endpoint, at.Cluster));
     const bool first = !by.Written.contains(at);
     const auto entry = cluster->Info().Attr(at.Attribute);
     const auto needed = neededFor(entry, &dm::Attr::Write, dm::Privilege::Operate);
-    if (first && !around.allowed(by.Subject, at.Endpoint, at.Cluster, needed)) {
+    if (first && !shared.allowed(by.Subject, at.Endpoint, at.Cluster, needed)) {
         return im::Status::UnsupportedAccess;
     }
     if (!entry) return im::Status::UnsupportedAttribute;
@@ -55,16 +55,16 @@ Result<std::shared_ptr<dm::Cluster>> checkWrite(const frame& around, const reque
         return im::Status::InvalidAction;
     }
     if (first && wanted.DataVersion &&
-        *wanted.DataVersion != around.config.Node->Version(at.Endpoint, at.Cluster)) {
+        *wanted.DataVersion != shared.config.Node->Version(at.Endpoint, at.Cluster)) {
         return im::Status::DataVersionMismatch;
     }
     return cluster;
 }
 
-im::StatusIB writeOne(const frame& around, request& by, const im::AttributeData& wanted) {
+im::StatusIB writeOne(const sharedState& shared, request& by, const im::AttributeData& wanted) {
     if (!wanted.Path.Concrete()) return {im::Status::InvalidAction};
     const dm::Path at{*wanted.Path.Endpoint, *wanted.Path.Cluster, *wanted.Path.Attribute};
-    const auto cluster = checkWrite(around, by, at, wanted);
+    const auto cluster = checkWrite(shared, by, at, wanted);
     if (!cluster) return im::StatusOf(cluster);
     const auto value = tlv::Decode(wanted.Data);
     if (!value) return {im::Status::InvalidDataType};
@@ -74,18 +74,19 @@ im::StatusIB writeOne(const frame& around, request& by, const im::AttributeData&
     if (written) {
         by.Written.insert(at);
     } else {
-        around.log(Format("write {}: {}", at.String(), written.error()));
+        shared.log(Format("write {}: {}", at.String(), written.error()));
     }
     return im::StatusOf(written);
 }
 
-im::WriteResponse applyWrites(const frame& around, request& by, const im::WriteRequest& wanted) {
+im::WriteResponse applyWrites(const sharedState& shared, request& by,
+                              const im::WriteRequest& wanted) {
     im::WriteResponse answer;
     for (const auto& one : wanted.WriteRequests) {
         auto path = one.Path;
         path.ListIndex.reset();
         path.ListAppend = false;
-        answer.WriteResponses.push_back({path, writeOne(around, by, one)});
+        answer.WriteResponses.push_back({path, writeOne(shared, by, one)});
     }
     by.Unfinished = wanted.MoreChunkedMessages;
     return answer;
@@ -101,16 +102,16 @@ Result<im::WriteRequest> chunkOf(const transport::Message& message, bool timed) 
 }
 
 // Answers each message and carries out the next, up to the last.
-Result<void> writeChunks(const frame& around, const Context& context, const conversation& on,
+Result<void> writeChunks(const sharedState& shared, const Context& context, const conversation& on,
                          request& by, im::WriteResponse answer) {
     for (;;) {
-        if (std::exchange(by.Unsaved, false)) around.flush();
+        if (std::exchange(by.Unsaved, false)) shared.flush();
         TRY(on.Send(im::Opcode::WriteResponse, answer.Marshal()));
         if (!by.Unfinished) return {};
         TRY(const auto message, on.Receive(context));
         const auto wanted = chunkOf(message, by.Timed);
         if (!wanted) return on.SendStatus(im::StatusOf(wanted).Status);
-        answer = applyWrites(around, by, *wanted);
+        answer = applyWrites(shared, by, *wanted);
     }
 }
 
@@ -131,13 +132,13 @@ Result<im::InvokeRequest> parseInvoke(ByteView payload) {
 }
 
 // Checks one command. The order of the checks decides the status that is reported.
-Result<std::shared_ptr<dm::Cluster>> checkInvoke(const frame& around, const request& by,
+Result<std::shared_ptr<dm::Cluster>> checkInvoke(const sharedState& shared, const request& by,
                                                  const im::CommandPath& path) {
     if (!path.Endpoint) return im::Status::InvalidAction;
-    TRY(auto cluster, around.find(*path.Endpoint, path.Cluster));
+    TRY(auto cluster, shared.find(*path.Endpoint, path.Cluster));
     const auto entry = cluster->Info().Cmd(path.Command);
     const auto needed = neededFor(entry, &dm::Cmd::Privilege, dm::Privilege::Operate);
-    if (!around.allowed(by.Subject, *path.Endpoint, path.Cluster, needed)) {
+    if (!shared.allowed(by.Subject, *path.Endpoint, path.Cluster, needed)) {
         return im::Status::UnsupportedAccess;
     }
     if (!entry) return im::Status::UnsupportedCommand;
@@ -146,9 +147,9 @@ Result<std::shared_ptr<dm::Cluster>> checkInvoke(const frame& around, const requ
     return cluster;
 }
 
-Result<dm::Response> run(const frame& around, request& by, const im::CommandData& wanted) {
+Result<dm::Response> run(const sharedState& shared, request& by, const im::CommandData& wanted) {
     const auto& path = wanted.Path;
-    TRY(const auto cluster, checkInvoke(around, by, path));
+    TRY(const auto cluster, checkInvoke(shared, by, path));
     const auto fields =
         tlv::DecodeStruct(wanted.Fields.empty() ? ByteView(im::EmptyStruct) : wanted.Fields);
     if (!fields) return im::Status::InvalidCommand;
@@ -156,17 +157,18 @@ Result<dm::Response> run(const frame& around, request& by, const im::CommandData
     auto response = cluster->Invoke(by.At(*path.Endpoint), path.Command, *fields);
     if (!response) {
         const bool malformed = im::StatusOf(response) == im::StatusIB{im::Status::InvalidCommand};
-        around.log(Format("invoke {}/{:#x}/{:#x}: {}{}", *path.Endpoint, path.Cluster, path.Command,
+        shared.log(Format("invoke {}/{:#x}/{:#x}: {}{}", *path.Endpoint, path.Cluster, path.Command,
                           response.error(), malformed ? "; fields " + Shape(*fields) : ""));
     }
     return response;
 }
 
-im::InvokeResponse invokeOne(const frame& around, request& by, const im::CommandData& wanted) {
+im::InvokeResponse invokeOne(const sharedState& shared, request& by,
+                             const im::CommandData& wanted) {
     const auto ended = [&](im::StatusIB status) {
         return im::InvokeResponse{.Status = im::CommandStatus{wanted.Path, status, wanted.Ref}};
     };
-    const auto response = run(around, by, wanted);
+    const auto response = run(shared, by, wanted);
     if (!response || !response->Fields) return ended(im::StatusOf(response));
 
     tlv::Writer to;
@@ -182,7 +184,7 @@ im::InvokeResponse invokeOne(const frame& around, request& by, const im::Command
 // handleTimed, and the conversation is kept.
 
 // All values are read before the first message leaves.
-void handleRead(frame& around, conversation on, ByteView payload) {
+void handleRead(sharedState& shared, conversation on, ByteView payload) {
     auto wanted = im::ReadRequest::Unmarshal(payload);
     if (wanted && isEmpty(*wanted)) wanted = Error("no paths");
     if (!wanted) {
@@ -190,22 +192,22 @@ void handleRead(frame& around, conversation on, ByteView payload) {
         return on.Refuse(im::Status::InvalidAction);
     }
     dropCovered(*wanted);
-    const auto answer = std::make_shared<report>(around);
-    collect(around, on.Session(), *wanted, *answer);
+    const auto answer = std::make_shared<report>(shared);
+    collect(shared, on.Session(), *wanted, *answer);
     if (!answer->Chunked()) {
-        const auto sent = std::move(*answer).Send(around.life, on);
+        const auto sent = std::move(*answer).Send(shared.life, on);
         if (!sent) on.Log(Format("read: {}", sent.error()));
         return;
     }
     if (!on.Keep()) return;
-    around.goOn(*on.Session(), "matter read", [on, answer](const Context& context) {
+    shared.goOn(*on.Session(), "matter read", [on, answer](const Context& context) {
         const auto sent = std::move(*answer).Send(context, on);
         if (!sent) on.Log(Format("chunked read: {}", sent.error()));
         on.Close();
     });
 }
 
-void handleWrite(frame& around, conversation on, ByteView payload, bool timed) {
+void handleWrite(sharedState& shared, conversation on, ByteView payload, bool timed) {
     const auto wanted = im::WriteRequest::Unmarshal(payload);
     if (!wanted) {
         on.Log(Format("bad write request: {}", wanted.error()));
@@ -214,24 +216,24 @@ void handleWrite(frame& around, conversation on, ByteView payload, bool timed) {
     if (wanted->TimedRequest != timed) return on.Refuse(im::Status::TimedRequestMismatch);
 
     const auto by = std::make_shared<request>(on.Session(), timed);
-    const auto answer = applyWrites(around, *by, *wanted);
+    const auto answer = applyWrites(shared, *by, *wanted);
     if (!by->Unfinished) {
-        return endRequest(around, std::move(on), by,
+        return endRequest(shared, std::move(on), by,
                           response{im::Opcode::WriteResponse, answer.Marshal()});
     }
     const bool kept = on.Keep().has_value();
-    const auto rest = [&around, on, by, answer](const Context& context) {
-        const auto served = writeChunks(around, context, on, *by, answer);
+    const auto rest = [&shared, on, by, answer](const Context& context) {
+        const auto served = writeChunks(shared, context, on, *by, answer);
         if (!served) on.Log(Format("chunked write: {}", served.error()));
         on.Close();
         by->Finish();
     };
-    if (kept && around.goOn(*on.Session(), "matter write", rest)) return;
+    if (kept && shared.goOn(*on.Session(), "matter write", rest)) return;
     on.Close();
     by->Finish();
 }
 
-void handleInvoke(frame& around, conversation on, ByteView payload, bool timed) {
+void handleInvoke(sharedState& shared, conversation on, ByteView payload, bool timed) {
     const auto wanted = parseInvoke(payload);
     if (!wanted) {
         on.Log(Format("bad invoke request: {}", wanted.error()));
@@ -242,37 +244,38 @@ void handleInvoke(frame& around, conversation on, ByteView payload, bool timed) 
     const auto by = std::make_shared<request>(on.Session(), timed);
     im::InvokeResponseMessage answer;
     for (const auto& one : wanted->InvokeRequests) {
-        answer.InvokeResponses.push_back(invokeOne(around, *by, one));
+        answer.InvokeResponses.push_back(invokeOne(shared, *by, one));
     }
-    if (wanted->SuppressResponse) return endRequest(around, std::move(on), by, {});
-    endRequest(around, std::move(on), by, response{im::Opcode::InvokeResponse, answer.Marshal()});
+    if (wanted->SuppressResponse) return endRequest(shared, std::move(on), by, {});
+    endRequest(shared, std::move(on), by, response{im::Opcode::InvokeResponse, answer.Marshal()});
 }
 
 // Handles the one write or command that the timed request announced. It waits a little longer than
 // the deadline, so that a late one gets an answer.
-void followUp(frame& around, const Context& context, const conversation& on, MonoTime deadline) {
-    const auto message = on.Receive(context, deadline - around.clock.Now().Mono);
+void followUp(sharedState& shared, const Context& context, const conversation& on,
+              MonoTime deadline) {
+    const auto message = on.Receive(context, deadline - shared.clock.Now().Mono);
     if (!message || message->ProtocolID != interactionModel) {
         on.Close();
-    } else if (around.clock.Now().Mono > deadline) {
+    } else if (shared.clock.Now().Mono > deadline) {
         on.Refuse(im::Status::Timeout);
     } else if (isOpcode(*message, im::Opcode::WriteRequest)) {
-        handleWrite(around, on, message->Payload, true);
+        handleWrite(shared, on, message->Payload, true);
     } else if (isOpcode(*message, im::Opcode::InvokeRequest)) {
-        handleInvoke(around, on, message->Payload, true);
+        handleInvoke(shared, on, message->Payload, true);
     } else {
         on.Refuse(im::Status::InvalidAction);
     }
 }
 
-void handleTimed(frame& around, conversation on, ByteView payload) {
+void handleTimed(sharedState& shared, conversation on, ByteView payload) {
     const auto wanted = im::TimedRequest::Unmarshal(payload);
     if (!wanted) return on.Refuse(im::Status::InvalidAction);
     if (!on.Keep()) return;
-    const auto deadline = around.clock.Now().Mono + std::chrono::milliseconds(wanted->TimeoutMs);
+    const auto deadline = shared.clock.Now().Mono + std::chrono::milliseconds(wanted->TimeoutMs);
     if (!on.SendStatus(im::Status::Success)) return;
-    around.goOn(*on.Session(), "matter timed", [&around, on, deadline](const Context& context) {
-        followUp(around, context, on, deadline);
+    shared.goOn(*on.Session(), "matter timed", [&shared, on, deadline](const Context& context) {
+        followUp(shared, context, on, deadline);
     });
 }
 
@@ -280,9 +283,9 @@ void handleTimed(frame& around, conversation on, ByteView payload) {
 // sender named. Nobody gets an answer, so failures are only logged.
 class groupRequest {
 public:
-    groupRequest(const frame& around, const transport::Message& message, request& by)
-        : around(around), message(message), by(by) {
-        if (const auto& find = around.config.GroupEndpoints) {
+    groupRequest(const sharedState& shared, const transport::Message& message, request& by)
+        : shared(shared), message(message), by(by) {
+        if (const auto& find = shared.config.GroupEndpoints) {
             endpoints = find(by.Subject.FabricIndex, message.Session->GroupID);
         }
     }
@@ -293,7 +296,7 @@ public:
             if (!one.Path.Cluster || !one.Path.Attribute) continue;
             for (const uint16_t endpoint : endpoints) {
                 one.Path.Endpoint = endpoint;
-                note("write", endpoint, writeOne(around, by, one));
+                note("write", endpoint, writeOne(shared, by, one));
             }
         }
     }
@@ -303,7 +306,7 @@ public:
         for (auto& one : wanted.InvokeRequests) {
             for (const uint16_t endpoint : endpoints) {
                 one.Path.Endpoint = endpoint;
-                const auto result = invokeOne(around, by, one);
+                const auto result = invokeOne(shared, by, one);
                 if (result.Status) note("invoke", endpoint, result.Status->Status);
             }
         }
@@ -315,7 +318,7 @@ private:
     Request parse(const char* what) const {
         auto wanted = Request::Unmarshal(message.Payload);
         if (wanted && !wanted->TimedRequest) return *std::move(wanted);
-        around.log(*message.Session,
+        shared.log(*message.Session,
                    Format("bad group {} (timed {}): {}", what, wanted.has_value(),
                           wanted ? "a group has no timed interactions" : wanted.error().Text()));
         return {};
@@ -323,28 +326,28 @@ private:
 
     void note(const char* what, uint16_t endpoint, im::StatusIB result) const {
         if (result.Status == im::Status::Success) return;
-        around.log(*message.Session, Format("group {} on endpoint {}: {:#x}", what, endpoint,
+        shared.log(*message.Session, Format("group {} on endpoint {}: {:#x}", what, endpoint,
                                             static_cast<uint8_t>(result.Status)));
     }
 
-    const frame& around;
+    const sharedState& shared;
     const transport::Message& message;
     request& by;
     std::vector<uint16_t> endpoints;
 };
 
-void handleGroup(frame& around, const transport::Message& message) {
+void handleGroup(sharedState& shared, const transport::Message& message) {
     const auto by = std::make_shared<request>(message.Session);
-    groupRequest all(around, message, *by);
+    groupRequest all(shared, message, *by);
     if (isOpcode(message, im::Opcode::WriteRequest)) {
         all.Write();
     } else if (isOpcode(message, im::Opcode::InvokeRequest)) {
         all.Invoke();
     } else {
-        return around.log(*message.Session,
+        return shared.log(*message.Session,
                           Format("IM opcode {:#x} can't be sent to a group", message.Opcode));
     }
-    endRequest(around, conversation(around, message), by, {});
+    endRequest(shared, conversation(shared, message), by, {});
 }
 
 // Whether such a request can begin a conversation that waits for the peer.
@@ -356,33 +359,33 @@ bool mayLast(im::Opcode opcode) {
 }  // namespace
 
 Server::Server(Config config, Clock& clock)
-    : around(std::make_unique<frame>(std::move(config), clock)),
-      table(std::make_unique<subscriptions>(*around)) {}
+    : shared(std::make_unique<sharedState>(std::move(config), clock)),
+      table(std::make_unique<subscriptions>(*shared)) {}
 
 Server::~Server() { Close(); }
 
 void Server::Close() {
     table->StopWatching();
-    around->life.Cancel();
-    around->threads.Join();
+    shared->life.Cancel();
+    shared->threads.Join();
     table->Clear();
-    around->finishAnswers();
+    shared->finishAnswers();
 }
 
 void Server::Handle(const transport::Message& message) {
     if (message.ProtocolID != interactionModel || message.VendorID != 0) return;
-    if (around->life.Ended()) return;
-    if (message.Session->Group) return handleGroup(*around, message);
+    if (shared->life.Ended()) return;
+    if (message.Session->Group) return handleGroup(*shared, message);
 
-    const conversation on(*around, message);
+    const conversation on(*shared, message);
     const auto opcode = static_cast<im::Opcode>(message.Opcode);
-    if (mayLast(opcode) && around->busy(*message.Session)) return on.Refuse(im::Status::Busy);
+    if (mayLast(opcode) && shared->busy(*message.Session)) return on.Refuse(im::Status::Busy);
     switch (opcode) {
-        case im::Opcode::ReadRequest: return handleRead(*around, on, message.Payload);
+        case im::Opcode::ReadRequest: return handleRead(*shared, on, message.Payload);
         case im::Opcode::SubscribeRequest: return table->HandleSubscribe(on, message.Payload);
-        case im::Opcode::WriteRequest: return handleWrite(*around, on, message.Payload, false);
-        case im::Opcode::InvokeRequest: return handleInvoke(*around, on, message.Payload, false);
-        case im::Opcode::TimedRequest: return handleTimed(*around, on, message.Payload);
+        case im::Opcode::WriteRequest: return handleWrite(*shared, on, message.Payload, false);
+        case im::Opcode::InvokeRequest: return handleInvoke(*shared, on, message.Payload, false);
+        case im::Opcode::TimedRequest: return handleTimed(*shared, on, message.Payload);
         default:
             on.Log(Format("unexpected IM opcode {:#x}", message.Opcode));
             return on.Refuse(im::Status::InvalidAction);

@@ -40,7 +40,7 @@ struct Config {
     tarnwel::Logf Logf;
 };
 
-class frame;
+class sharedState;
 class subscriptions;
 
 // Answers the interaction model: reads, writes, commands and subscriptions of controllers.
@@ -71,7 +71,7 @@ public:
     Result<void> Resume(const std::shared_ptr<transport::Session>& session, const Saved& saved);
 
 private:
-    const std::unique_ptr<frame> around;
+    const std::unique_ptr<sharedState> shared;
     const std::unique_ptr<subscriptions> table;
 };
 

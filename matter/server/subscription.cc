@@ -10,16 +10,16 @@ namespace tarnwel::server {
 
 using std::chrono::seconds;
 
-subscription::subscription(const frame& around, uint32_t id,
+subscription::subscription(const sharedState& shared, uint32_t id,
                            std::shared_ptr<transport::Session> session, im::SubscribeRequest wanted,
                            std::function<void()> onEnd)
     : ID(id),
       Session(std::move(session)),
       FabricIndex(Session->FabricIndex()),
-      around(around),
+      shared(shared),
       wanted(std::move(wanted)),
       hold(Session),
-      life(around.life),
+      life(shared.life),
       sessionEnd(Session->Lifetime(), [this] { End(Session->Lifetime().Cause()); }),
       ownEnd(life, std::move(onEnd)),
       reporting(life, "subscription", [this](const Context&) { makeReport(); }) {}
@@ -31,7 +31,7 @@ Result<void> subscription::Prime(const conversation& on) {
 }
 
 Result<void> subscription::Resume() {
-    TRY(const auto on, conversation::Open(around, Session));
+    TRY(const auto on, conversation::Open(shared, Session));
     return reportAll(on);
 }
 
@@ -42,7 +42,7 @@ std::optional<Error> subscription::Ended() const {
 
 void subscription::Start() {
     const MutexLock lock(mutex);
-    lastReport = around.clock.Now().Mono;
+    lastReport = shared.clock.Now().Mono;
     plan();
 }
 
@@ -57,7 +57,7 @@ void subscription::plan() {
     if (!lastReport) return;
     const bool news = urgent || !dirty.empty();
     const seconds interval(news ? wanted.MinIntervalFloor : wanted.MaxIntervalCeiling);
-    reporting.Set(*lastReport + interval - around.clock.Now().Mono);
+    reporting.Set(*lastReport + interval - shared.clock.Now().Mono);
 }
 
 // Call it before reading the values: changes during the reading are then reported again.
@@ -69,15 +69,15 @@ std::set<dm::Path> subscription::take() {
 
 Result<void> subscription::reportAll(const conversation& on) {
     take();
-    report all(around, ID);
-    nextEvent = collect(around, Session, wanted, all);
+    report all(shared, ID);
+    nextEvent = collect(shared, Session, wanted, all);
     return std::move(all).Send(life, on);
 }
 
 Result<void> subscription::reportNews() {
-    report news(around, ID);
-    nextEvent = collectNews(around, Session, wanted, take(), nextEvent, news);
-    TRY(const auto on, conversation::Open(around, Session));
+    report news(shared, ID);
+    nextEvent = collectNews(shared, Session, wanted, take(), nextEvent, news);
+    TRY(const auto on, conversation::Open(shared, Session));
     return std::move(news).Send(life, on);
 }
 

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "base/late_work.h"
-#include "matter/server/frame.h"
+#include "matter/server/shared.h"
 
 namespace tarnwel::server {
 
@@ -18,8 +18,9 @@ namespace tarnwel::server {
 class subscription {
 public:
     // `onEnd` is called when it ends, for whatever reason. It must not wait.
-    subscription(const frame& around, uint32_t id, std::shared_ptr<transport::Session> session,
-                 im::SubscribeRequest wanted, std::function<void()> onEnd);
+    subscription(const sharedState& shared, uint32_t id,
+                 std::shared_ptr<transport::Session> session, im::SubscribeRequest wanted,
+                 std::function<void()> onEnd);
 
     // Both report everything that it covers: Prime as the answer to its request, Resume to a
     // subscriber who was called back.
@@ -48,7 +49,7 @@ private:
     void makeReport();
     void plan() REQUIRES(mutex);
 
-    const frame& around;
+    const sharedState& shared;
     const im::SubscribeRequest wanted;
     const transport::SessionHold hold;
     Scope life;

@@ -51,10 +51,10 @@ std::vector<Saved> listOf(const std::map<uint32_t, Saved>& byID) {
 
 }  // namespace
 
-subscriptions::subscriptions(frame& around)
-    : around(around), sweeper(around.life, "subscriptions", [this](const Context&) { sweep(); }) {
-    for (const auto& one : around.config.Saved) pending[one.ID] = one;
-    stopWatching = around.config.Node->Watch([watching = self.Get()](const dm::Change& change) {
+subscriptions::subscriptions(sharedState& shared)
+    : shared(shared), sweeper(shared.life, "subscriptions", [this](const Context&) { sweep(); }) {
+    for (const auto& one : shared.config.Saved) pending[one.ID] = one;
+    stopWatching = shared.config.Node->Watch([watching = self.Get()](const dm::Change& change) {
         if (const auto all = watching.lock()) all->changed(change);
     });
 }
@@ -79,7 +79,7 @@ size_t subscriptions::Count() {
 
 void subscriptions::HandleSubscribe(conversation on, ByteView payload) {
     auto wanted = parse(payload);
-    if (wanted && !mayRead(around, on.Session(), *wanted)) wanted = errUnreadable;
+    if (wanted && !mayRead(shared, on.Session(), *wanted)) wanted = errUnreadable;
     if (!wanted) {
         on.Log(Format("bad subscribe request: {}", wanted.error()));
         return on.Refuse(im::Status::InvalidAction);
@@ -94,7 +94,7 @@ void subscriptions::HandleSubscribe(conversation on, ByteView payload) {
     if (!one) {
         on.Refuse(im::Status::ResourceExhausted);
     } else if (!on.Keep() ||
-               !around.threads.Start("subscription", [this, one, on] { begin(one, on); })) {
+               !shared.threads.Start("subscription", [this, one, on] { begin(one, on); })) {
         remove(one);
     }
     if (replaced) save();
@@ -133,7 +133,7 @@ subscriptions::pointer subscriptions::add(uint32_t id,
                                           im::SubscribeRequest wanted) {
     // The device may choose a longer interval than it was asked for; 0 would keep it busy.
     wanted.MaxIntervalCeiling = std::max<uint16_t>(wanted.MaxIntervalCeiling, 1);
-    table.push_back({std::make_shared<subscription>(around, id, session, std::move(wanted),
+    table.push_back({std::make_shared<subscription>(shared, id, session, std::move(wanted),
                                                     [this] { sweeper.Set(Duration::zero()); })});
     return table.back().holder;
 }
@@ -141,7 +141,7 @@ subscriptions::pointer subscriptions::add(uint32_t id,
 // Whoever gives way learns of it by the end of the session, and can subscribe again. The saved list
 // stays as it is until the newcomer's subscription is established.
 bool subscriptions::makeRoom(const transport::Session& newcomer) {
-    if (table.size() < around.config.MaxSubscriptions) return true;
+    if (table.size() < shared.config.MaxSubscriptions) return true;
     const uint8_t fabric = newcomer.FabricIndex();
     const auto isOfFabric = [&](const place& one) { return one.holder->FabricIndex == fabric; };
     if (fabric != 0 && std::ranges::count_if(table, isOfFabric) < minPerFabric) return true;
@@ -166,7 +166,7 @@ void subscriptions::begin(const pointer& one, const conversation& on) {
 }
 
 void subscriptions::establish(const pointer& one, const char* how) {
-    around.log(*one->Session, Format("subscription {:#x} {}, {}", one->ID, how, one->Intervals()));
+    shared.log(*one->Session, Format("subscription {:#x} {}, {}", one->ID, how, one->Intervals()));
     {
         const MutexLock lock(mutex);
         const auto own = std::ranges::find(table, one, &place::holder);
@@ -187,7 +187,7 @@ void subscriptions::remove(const pointer& one) {
 // A subscriber who doesn't answer may only be out of reach: then its subscription waits until
 // somebody calls it back. Since these need no place, their number has a limit of its own.
 void subscriptions::sweep() {
-    const size_t maxPending = 2 * around.config.MaxSubscriptions;
+    const size_t maxPending = 2 * shared.config.MaxSubscriptions;
     MutexLock lock(mutex);
     auto gone = std::exchange(retired, {});
     std::vector<Saved> silent;
@@ -212,11 +212,11 @@ void subscriptions::sweep() {
     for (const auto& one : gone) {
         const auto why = *one->Ended();
         if (Is(why, errReplaced)) continue;
-        around.log(*one->Session, Format("subscription {:#x} ended: {}", one->ID, why));
+        shared.log(*one->Session, Format("subscription {:#x} ended: {}", one->ID, why));
     }
     if (forgotten) save();
     for (const auto& one : silent) {
-        if (around.config.OnSilent) around.config.OnSilent(one);
+        if (shared.config.OnSilent) shared.config.OnSilent(one);
     }
 }
 
@@ -236,10 +236,10 @@ std::vector<Saved> subscriptions::saved() {
 
 // Does nothing during Close: the saved list stays for the next start.
 void subscriptions::save() {
-    if (!around.config.OnSaved) return;
+    if (!shared.config.OnSaved) return;
     const MutexLock lock(saving);
     const auto list = saved();
-    if (!around.life.Ended()) around.config.OnSaved(list);  // checked last: Close empties the table
+    if (!shared.life.Ended()) shared.config.OnSaved(list);  // checked last: Close empties the table
 }
 
 std::vector<Saved> subscriptions::Pending() {
@@ -263,7 +263,7 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
                       session->String(), saved.NodeID, saved.FabricIndex);
     }
     auto wanted = requestOf(saved);
-    if (!mayRead(around, session, wanted)) {
+    if (!mayRead(shared, session, wanted)) {
         Drop(saved.ID);
         return Errorf("server: no more rights for subscription {:#x}", saved.ID);
     }

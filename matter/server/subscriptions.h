@@ -14,7 +14,7 @@ namespace tarnwel::server {
 // call it.
 class subscriptions {
 public:
-    explicit subscriptions(frame& around);
+    explicit subscriptions(sharedState& shared);
     // Call this at the end, since the node's clusters live longer. Returns when none of them is
     // reporting a change any more.
     void StopWatching();
@@ -54,7 +54,7 @@ private:
     std::vector<Saved> saved();
     void save();
 
-    frame& around;
+    sharedState& shared;
 
     Mutex saving;  // keeps OnSaved's calls in order; taken before `mutex`
     Mutex mutex;

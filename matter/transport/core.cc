@@ -4,19 +4,19 @@
 
 namespace tarnwel::transport {
 
-core::core(environment& around, answerer& self, const std::function<void(Message)>& handler,
+core::core(sharedState& shared, answerer& self, const std::function<void(Message)>& handler,
            handshakes::hooks tell)
-    : messenger(around),
-      sessions(around, messenger, handler),
-      groups(around, handler),
-      handshakes(around, messenger, sessions, self, std::move(tell)),
-      around(around) {}
+    : messenger(shared),
+      sessions(shared, messenger, handler),
+      groups(shared, handler),
+      handshakes(shared, messenger, sessions, self, std::move(tell)),
+      shared(shared) {}
 
 void core::receive(ByteView datagram, const net::Endpoint& from, const net::Address& to) {
-    around.stats.received++;
+    shared.stats.received++;
     ByteView rest = datagram;
     const auto header = message::DecodeHeader(rest);
-    if (!header) return around.drop(header.error().Text());
+    if (!header) return shared.drop(header.error().Text());
     if (header->SessionType == message::SessionType::Group) {
         groups.receive(*header, datagram, from);
     } else if (header->SessionID != 0) {
@@ -28,7 +28,7 @@ void core::receive(ByteView datagram, const net::Endpoint& from, const net::Addr
 
 void core::tidy() {
     handshakes.tidy();
-    std::exchange(around.retired, {}).clear();
+    std::exchange(shared.retired, {}).clear();
 }
 
 void core::end() {

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "matter/sigma/fabric.h"
-#include "matter/transport/environment.h"
 #include "matter/transport/handshakes.h"
+#include "matter/transport/shared.h"
 
 namespace tarnwel::transport {
 

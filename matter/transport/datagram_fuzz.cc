@@ -53,7 +53,7 @@ public:
         world.run(std::chrono::seconds(100));
         kept.clear();
         world.run(std::chrono::seconds(100));
-        return !node.around.alarms.next();
+        return !node.shared.alarms.next();
     }
 
 private:

@@ -32,8 +32,8 @@ bool groupKeys::hasFabric(uint8_t fabric) const {
     });
 }
 
-groups::groups(environment& around, std::function<void(Message)> handler)
-    : around(around), handler(std::move(handler)) {}
+groups::groups(sharedState& shared, std::function<void(Message)> handler)
+    : shared(shared), handler(std::move(handler)) {}
 
 void groups::set(groupKeys next) {
     keys = std::move(next);
@@ -42,11 +42,11 @@ void groups::set(groupKeys next) {
 
 void groups::receive(const message::Header& header, ByteView datagram, const net::Endpoint& from) {
     if (header.Control) {
-        return around.drop("group message in the control counter space (MCSP is not supported)");
+        return shared.drop("group message in the control counter space (MCSP is not supported)");
     }
     const std::string session = Format("group session {:#06x}", header.SessionID);
     auto* const candidates = keys.find(header.SessionID);
-    if (candidates == nullptr) return around.drop(session + ": no key");
+    if (candidates == nullptr) return shared.drop(session + ": no key");
 
     std::optional<message::Opened> opened;
     uint8_t fabric = 0;
@@ -58,26 +58,26 @@ void groups::receive(const message::Header& header, ByteView datagram, const net
         fabric = key.fabric;
         break;
     }
-    if (!opened) return around.drop(session + ": no key opens it for its group");
-    if (opened->Protocol.NeedsAck) return around.drop("group message asks for an acknowledgement");
+    if (!opened) return shared.drop(session + ": no key opens it for its group");
+    if (opened->Protocol.NeedsAck) return shared.drop("group message asks for an acknowledgement");
 
     const uint64_t node = *opened->Header.Source;
     const uint32_t number = opened->Header.MessageCounter;
     auto* const counter = counterOf({fabric, node});
     if (counter == nullptr) {
-        return around.drop(Format("group message: too many senders on fabric {}", fabric));
+        return shared.drop(Format("group message: too many senders on fabric {}", fabric));
     }
     if (const auto fresh = counter->VerifyOrTrustFirstGroup(number); !fresh) {
         if (Is(fresh.error(), message::ErrDuplicateCounter)) {
-            around.stats.duplicates++;
+            shared.stats.duplicates++;
             return;
         }
-        return around.drop(Format("group message from {:016X}: {}", node, fresh.error()));
+        return shared.drop(Format("group message from {:016X}: {}", node, fresh.error()));
     }
     counter->CommitGroup(number);
 
-    if (around.trace) {
-        around.trace({.Peer = from,
+    if (shared.trace) {
+        shared.trace({.Peer = from,
                       .SessionID = header.SessionID,
                       .ExchangeID = opened->Protocol.ExchangeID,
                       .Initiator = opened->Protocol.Initiator,
@@ -94,13 +94,13 @@ void groups::receive(const message::Header& header, ByteView datagram, const net
                                                    .FirstFabricIndex = fabric,
                                                    .PeerNodeID = node,
                                                    .GroupID = *opened->Header.DestGroup},
-                                       around.clock);
+                                       shared.clock);
     Message message{.Session = sender,
                     .ProtocolID = opened->Protocol.ProtocolID,
                     .VendorID = opened->Protocol.VendorID,
                     .Opcode = opened->Protocol.Opcode,
                     .Payload = std::move(opened->Payload)};
-    around.deliver([this, message = std::move(message)]() mutable { handler(std::move(message)); });
+    shared.deliver([this, message = std::move(message)]() mutable { handler(std::move(message)); });
 }
 
 message::PeerCounter* groups::counterOf(const sender& from) {

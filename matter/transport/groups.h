@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "matter/message/counter.h"
-#include "matter/transport/environment.h"
+#include "matter/transport/shared.h"
 
 namespace tarnwel::transport {
 
@@ -33,7 +33,7 @@ private:
 // Receives messages to groups. They are neither acknowledged nor answered.
 class groups {
 public:
-    groups(environment& around, std::function<void(Message)> handler);
+    groups(sharedState& shared, std::function<void(Message)> handler);
 
     void set(groupKeys keys);
     void receive(const message::Header& header, ByteView datagram, const net::Endpoint& from);
@@ -47,7 +47,7 @@ private:
 
     message::PeerCounter* counterOf(const sender& from);
 
-    environment& around;
+    sharedState& shared;
     const std::function<void(Message)> handler;
     groupKeys keys{{}};
     std::map<sender, message::PeerCounter> senders;

@@ -30,7 +30,7 @@ constexpr ErrorKind errNoSessionID{"transport: all session IDs are in use"};
 
 struct handshakes::clearPeer final : peer {
     clearPeer(handshakes& all, key who)
-        : all(all), who(who), counter(*message::LocalCounter(all.around.random).Next()) {}
+        : all(all), who(who), counter(*message::LocalCounter(all.shared.random).Next()) {}
 
     Result<framed> frame(const message::ProtocolHeader& header, ByteView payload) override {
         const uint32_t number = counter++;
@@ -58,17 +58,17 @@ struct handshakes::clearPeer final : peer {
     bool welcome = false;  // a handshake with it has led to a session
 };
 
-handshakes::handshakes(environment& around, messenger& messages, transport::sessions& sessions,
+handshakes::handshakes(sharedState& shared, messenger& messages, transport::sessions& sessions,
                        answerer& self, hooks tell)
-    : around(around), messages(messages), sessions(sessions), self(self), tell(std::move(tell)) {}
+    : shared(shared), messages(messages), sessions(sessions), self(self), tell(std::move(tell)) {}
 
 void handshakes::receive(const message::Header& header, ByteView rest, const net::Endpoint& from,
                          const net::Address& to) {
     if (header.Source.has_value() == header.DestNode.has_value()) {
-        return around.drop("unsecured message needs exactly one node ID");
+        return shared.drop("unsecured message needs exactly one node ID");
     }
     auto protocol = message::DecodeProtocolHeader(rest);
-    if (!protocol) return around.drop(protocol.error().Text());
+    if (!protocol) return shared.drop(protocol.error().Text());
 
     const key who{header.Source ? *header.Source : *header.DestNode, !header.Source};
     arrival message{.from = from,
@@ -78,8 +78,8 @@ void handshakes::receive(const message::Header& header, ByteView rest, const net
                     .payload = Copy(rest)};
     clearPeer* with = find(who, message.counter);
     if (with == nullptr) {
-        if (who.mine) return around.drop("unsecured message for an unknown initiator");
-        if (!begins(message.header)) return around.drop("unsecured message outside PASE and CASE");
+        if (who.mine) return shared.drop("unsecured message for an unknown initiator");
+        if (!begins(message.header)) return shared.drop("unsecured message outside PASE and CASE");
         with = &addPeer(who, from);
     }
     message.duplicate = !with->received.VerifyUnencrypted(message.counter);
@@ -145,13 +145,13 @@ bool handshakes::makeRoom(const exchangeState& newcomer) {
 void handshakes::step(exchangeState& on, const message::ProtocolHeader& header, ByteView payload) {
     if (on.closing) return messages.finish(on);  // the handshake is already over
     if (!isSecureChannel(header)) {
-        around.drop("unsecured message outside the secure channel protocol");
+        shared.drop("unsecured message outside the secure channel protocol");
         return messages.end(on, Error("transport: unexpected protocol"), unfinished::Delivered);
     }
     if (!on.negotiation) answer(on, header);
     if (!on.negotiation) return;
     auto& current = *on.negotiation;
-    current.lastMessage = around.clock.Now().Mono;
+    current.lastMessage = shared.clock.Now().Mono;
     if (!current.opener) current.silence.set(maxSilence);
     const bool guesses = header.Opcode == pase::Pake1Opcode && !current.machine->Guessed();
     if (guesses && !admitGuess(on)) return messages.end(on, ErrExchangeClosed, unfinished::Dropped);
@@ -171,9 +171,9 @@ void handshakes::step(exchangeState& on, const message::ProtocolHeader& header, 
 bool handshakes::admitGuess(exchangeState& on) {
     auto& guesser = on.negotiation->guesser;
     guesser = on.sent ? "" : net::DeviceOf(on.with.addr.Host.Text());
-    const MonoTime now = around.clock.Now().Mono;
+    const MonoTime now = shared.clock.Now().Mono;
     if (!passcodes.Allowed(guesser, now)) {
-        around.stats.dropped++;  // already logged once
+        shared.stats.dropped++;  // already logged once
         return false;
     }
     passcodes.Add(guesser, now);
@@ -183,18 +183,18 @@ bool handshakes::admitGuess(exchangeState& on) {
 // Begins the handshake that the first message of an exchange asks for, or ends the exchange.
 void handshakes::answer(exchangeState& on, const message::ProtocolHeader& header) {
     if (static_cast<clearPeer&>(on.with).who.mine || !begins(header)) {
-        around.drop(Format("unexpected secure channel opcode {:#x}", header.Opcode));
+        shared.drop(Format("unexpected secure channel opcode {:#x}", header.Opcode));
         return messages.end(on, Error("transport: unexpected secure channel message"),
                             unfinished::Delivered);
     }
     if (!makeRoom(on)) {
-        around.drop("too many PASE and CASE attempts in progress");
+        shared.drop("too many PASE and CASE attempts in progress");
         // Without an acknowledgement the peer asks again.
         return messages.end(on, ErrExchangeClosed, unfinished::Dropped);
     }
-    auto id = around.ids.take(around.random);
+    auto id = shared.ids.take(shared.random);
     if (!id) {
-        around.drop(Error(errNoSessionID).Text());
+        shared.drop(Error(errNoSessionID).Text());
         return messages.end(on, errNoSessionID, unfinished::Delivered);
     }
     auto machine = self.answer(header.Opcode, **id);
@@ -206,15 +206,15 @@ void handshakes::negotiate(exchangeState& on, std::unique_ptr<pase::Handshake> m
     on.negotiation.reset(new negotiation{.machine = std::move(machine),
                                          .id = std::move(id),
                                          .opener = std::move(opener),
-                                         .lastMessage = around.clock.Now().Mono,
-                                         .silence = {around.alarms, [this, &on] { leave(on); }}});
+                                         .lastMessage = shared.clock.Now().Mono,
+                                         .silence = {shared.alarms, [this, &on] { leave(on); }}});
 }
 
 Result<std::weak_ptr<exchangeState>> handshakes::open(const net::Endpoint& peer, const maker& make,
                                                       const sessionPromise& opener) {
-    auto id = around.ids.take(around.random);
+    auto id = shared.ids.take(shared.random);
     if (!id) return errNoSessionID;
-    const key who{around.random.Number() | 1, true};
+    const key who{shared.random.Number() | 1, true};
     TRY(exchangeState* const on, messages.open(addPeer(who, peer)));
     auto machine = make(**id);
     negotiate(*on, std::move(machine), *std::move(id), opener);
@@ -235,13 +235,13 @@ void handshakes::establish(exchangeState& on, const pase::Session& agreed) {
     const auto session = sessions.establish(agreed, std::move(current.id), on.with);
     const auto* const proven = dynamic_cast<const sigma::Session*>(&agreed);
     if (proven != nullptr && tell.onResumption) tell.onResumption(proven->Resumption);
-    around.logf("transport: {} session {} established{} with {}", current.machine->Name(),
+    shared.logf("transport: {} session {} established{} with {}", current.machine->Name(),
                 session->LocalSessionID, session->Resumed ? " (resumed)" : "", on.with.addr.Text());
     static_cast<clearPeer&>(on.with).welcome = true;
     end(on, session);
     messages.finish(on);
     if (answered && tell.onSession) {
-        around.deliver([this, session] { tell.onSession(session); });
+        shared.deliver([this, session] { tell.onSession(session); });
     }
 }
 
@@ -249,20 +249,20 @@ void handshakes::establish(exchangeState& on, const pase::Session& agreed) {
 void handshakes::end(exchangeState& on, const Result<std::shared_ptr<Session>>& outcome) {
     if (!on.negotiation) return;
     const std::shared_ptr<negotiation> ended = std::move(on.negotiation);
-    around.retired.push_back(ended);
+    shared.retired.push_back(ended);
     ended->silence.stop();
     if (ended->opener) ended->opener->Offer(outcome);
     if (!ended->machine->Guessed()) return;
     if (outcome) {
         passcodes.Right(ended->guesser);
-    } else if (!passcodes.Allowed(ended->guesser, around.clock.Now().Mono)) {
-        around.logf("transport: too many attempts with a wrong passcode from {}: no more for {}",
+    } else if (!passcodes.Allowed(ended->guesser, shared.clock.Now().Mono)) {
+        shared.logf("transport: too many attempts with a wrong passcode from {}: no more for {}",
                     on.with.addr.Host.Text(), DurationText(Guesses::Window));
     }
 }
 
 void handshakes::fail(exchangeState& on, const Error& why, unfinished rest) {
-    around.logStranger(Format("transport: {} failed: {}", on.negotiation->machine->Name(), why));
+    shared.logStranger(Format("transport: {} failed: {}", on.negotiation->machine->Name(), why));
     messages.end(on, why, rest);
 }
 

@@ -47,7 +47,7 @@ public:
         std::function<void(const sigma::Resumption&)> onResumption;
     };
 
-    handshakes(environment& around, messenger& messages, transport::sessions& sessions,
+    handshakes(sharedState& shared, messenger& messages, transport::sessions& sessions,
                answerer& self, hooks tell);
 
     // `rest` is the datagram after its header.
@@ -85,7 +85,7 @@ private:
     void fail(exchangeState& on, const Error& why, unfinished rest);
     void leave(exchangeState& on);  // because nothing more comes
 
-    environment& around;
+    sharedState& shared;
     messenger& messages;
     transport::sessions& sessions;
     answerer& self;

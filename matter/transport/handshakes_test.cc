@@ -67,7 +67,7 @@ TEST(Handshakes, Establish) {
     EXPECT_EQ(opened->FabricIndex(), 1);
     EXPECT_EQ(server.log.Count("transport: CASE session "), 1U);
     EXPECT_EQ(client.stats.dropped + server.stats.dropped, 0);
-    EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next());
+    EXPECT_FALSE(client.shared.alarms.next() || server.shared.alarms.next());
     // Each side encrypts with the key that the other uses to decrypt.
     server.handler = [](const Message& message) { EXPECT_TRUE(message.Reply(2, {})); };
     const auto exchange = *session->NewExchange();
@@ -95,7 +95,7 @@ TEST(Handshakes, SurviveABadNetwork) {
         const auto outcome = promise->TryPop();
         const bool opened = outcome && outcome->has_value();
         established += opened ? 1 : 0;
-        EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next()) << "seed " << seed;
+        EXPECT_FALSE(client.shared.alarms.next() || server.shared.alarms.next()) << "seed " << seed;
         EXPECT_EQ(client.core.sessions.list()->size(), opened ? 1U : 0U);
     }
     EXPECT_GT(established, 290);
@@ -191,7 +191,7 @@ TEST(Handshakes, NoSessionIDIsFree) {
     auto& friendly = world.add("friendly");
     auto& node = world.add("node");
     std::vector<sessionIDs::taken> all;
-    while (auto id = node.around.ids.take(node.around.random)) all.push_back(*std::move(id));
+    while (auto id = node.shared.ids.take(node.shared.random)) all.push_back(*std::move(id));
     stranger(world, node, 1).say(0x30);
     EXPECT_EQ(node.log.Count("transport: all session IDs are in use"), 1U);
     EXPECT_FALSE(world.connect(node, friendly));
@@ -252,7 +252,7 @@ TEST(Handshakes, SilentPeersLoseTheirPlaces) {
     EXPECT_EQ(node.log.Count("PASE failed"), 0U);
     world.run(seconds(2));
     EXPECT_EQ(node.log.Count("PASE failed: transport: nothing more came from the peer"), 1U);
-    EXPECT_FALSE(node.around.alarms.next());
+    EXPECT_FALSE(node.shared.alarms.next());
 }
 
 TEST(Handshakes, NonsenseTakesNoPlace) {
@@ -264,7 +264,7 @@ TEST(Handshakes, NonsenseTakesNoPlace) {
     EXPECT_LE(node.log.Lines().size(), 21U);
     EXPECT_TRUE(world.connect(friendly, node));
     world.run(seconds(60));
-    EXPECT_FALSE(node.around.alarms.next());
+    EXPECT_FALSE(node.shared.alarms.next());
 }
 
 TEST(Handshakes, GuessingIsSlow) {

@@ -53,25 +53,25 @@ bool isSecureChannel(const message::ProtocolHeader& header) {
 exchangeState::exchangeState(messenger& messages, peer& with, exchangeKey key)
     : with(with),
       key(key),
-      ackAlarm(messages.around.alarms,
+      ackAlarm(messages.shared.alarms,
                [this, &messages] {
                    messages.acknowledge(*this);
                    messages.leaveIfDone(*this);
                }),
-      resendAlarm(messages.around.alarms, [this, &messages] { messages.resend(*this); }) {}
+      resendAlarm(messages.shared.alarms, [this, &messages] { messages.resend(*this); }) {}
 
 exchangeState::~exchangeState() = default;
 
 void messenger::receive(peer& from, arrival message) {
     const auto& header = message.header;
-    from.heard = around.clock.Now().Mono;
+    from.heard = shared.clock.Now().Mono;
     if (header.AckCounter) acknowledged(from, *header.AckCounter);
     trace(from, header, message.payload,
           {.Duplicate = message.duplicate, .Counter = message.counter});
 
     const exchangeKey key{header.ExchangeID, !header.Initiator};
     if (message.duplicate) {
-        around.stats.duplicates++;
+        shared.stats.duplicates++;
         if (header.NeedsAck) sendAck(from, key, message.counter);
         return;
     }
@@ -108,7 +108,7 @@ Result<exchangeState*> messenger::open(peer& with) {
 }
 
 uint16_t messenger::freeID(const peer& with) {
-    auto id = static_cast<uint16_t>(around.random.Number());
+    auto id = static_cast<uint16_t>(shared.random.Number());
     while (with.exchanges.count({id, true}) != 0) id++;
     return id;
 }
@@ -130,7 +130,7 @@ Result<void> messenger::send(exchangeState& on, uint16_t protocolID, uint8_t opc
     write(on.with, framed.datagram);
 
     on.sent = {.counter = framed.counter, .datagram = std::move(framed.datagram)};
-    if (around.trace) {
+    if (shared.trace) {
         on.sent->header = header;
         on.sent->header.AckCounter.reset();
         on.sent->payload = Copy(payload);
@@ -200,7 +200,7 @@ void messenger::leaveIfDone(exchangeState& on) {
     if (!on.closing || on.pendingAck || on.sent) return;
     const auto place = on.with.exchanges.find(on.key);
     if (place == on.with.exchanges.end() || place->second.get() != &on) return;
-    around.retired.push_back(std::move(place->second));
+    shared.retired.push_back(std::move(place->second));
     on.with.exchanges.erase(place);
     on.with.left();
 }
@@ -208,22 +208,22 @@ void messenger::leaveIfDone(exchangeState& on) {
 void messenger::startResending(exchangeState& on) {
     const peer& to = on.with;
     std::optional<Duration> silence;
-    if (to.heard) silence = around.clock.Now().Mono - *to.heard;
+    if (to.heard) silence = shared.clock.Now().Mono - *to.heard;
     uint8_t random = 0;
-    around.random.Fill({&random, 1});
+    shared.random.Fill({&random, 1});
     on.resendAlarm.set(
-        resendWait(resendInterval(around.params, to.params, silence), on.sent->resends, random));
+        resendWait(resendInterval(shared.params, to.params, silence), on.sent->resends, random));
 }
 
 void messenger::resend(exchangeState& on) {
     auto& message = *on.sent;
     if (message.resends == maxResends) {
-        around.logStranger(Format("transport: no ack from {} for message {}", on.with.addr.Text(),
+        shared.logStranger(Format("transport: no ack from {} for message {}", on.with.addr.Text(),
                                   message.counter));
         return end(on, ErrNoAck, unfinished::Acknowledged);
     }
     message.resends++;
-    around.stats.retransmissions++;
+    shared.stats.retransmissions++;
     trace(on.with, message.header, message.payload,
           {.Sent = true, .Retransmitted = true, .Counter = message.counter});
     write(on.with, message.datagram);
@@ -231,18 +231,18 @@ void messenger::resend(exchangeState& on) {
 }
 
 void messenger::write(const peer& to, ByteView datagram) {
-    const auto written = around.conn.Send(datagram, to.addr, to.local);
+    const auto written = shared.conn.Send(datagram, to.addr, to.local);
     if (written) {
-        around.stats.sent++;
+        shared.stats.sent++;
     } else {
-        around.logStranger(Format("transport: write to {}: {}", to.addr.Text(), written.error()));
+        shared.logStranger(Format("transport: write to {}: {}", to.addr.Text(), written.error()));
     }
 }
 
 void messenger::trace(const peer& with, const message::ProtocolHeader& header, ByteView payload,
                       TraceEvent event) {
     const auto session = with.tracedAs();
-    if (!around.trace || !session) return;
+    if (!shared.trace || !session) return;
     event.Peer = with.addr;
     event.SessionID = *session;
     event.ExchangeID = header.ExchangeID;
@@ -252,7 +252,7 @@ void messenger::trace(const peer& with, const message::ProtocolHeader& header, B
     event.NeedsAck = header.NeedsAck;
     event.Ack = header.AckCounter;
     event.Payload = payload;
-    around.trace(event);
+    shared.trace(event);
 }
 
 }  // namespace tarnwel::transport

@@ -10,7 +10,7 @@
 #include "matter/message/counter.h"
 #include "matter/message/header.h"
 #include "matter/pase/handshake.h"
-#include "matter/transport/environment.h"
+#include "matter/transport/shared.h"
 
 namespace tarnwel::transport {
 
@@ -115,7 +115,7 @@ enum class unfinished : uint8_t {
 // An exchange that ends during a step of the event loop stays valid until the step's end.
 class messenger {
 public:
-    explicit messenger(environment& around) : around(around) {}
+    explicit messenger(sharedState& shared) : shared(shared) {}
 
     void receive(peer& from, arrival message);
 
@@ -145,7 +145,7 @@ private:
                TraceEvent event);
     uint16_t freeID(const peer& with);
 
-    environment& around;
+    sharedState& shared;
 };
 
 constexpr int maxResends = 4;

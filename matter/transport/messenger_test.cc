@@ -235,7 +235,7 @@ TEST(Messenger, BadNetwork) {
         asked.clear();
         world.run(seconds(30));
         for (const auto& node : world.nodes) {
-            EXPECT_FALSE(node->around.alarms.next()) << "seed " << seed;
+            EXPECT_FALSE(node->shared.alarms.next()) << "seed " << seed;
         }
     }
 }

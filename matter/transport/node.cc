@@ -32,7 +32,7 @@ struct Node::parts {
     counters stats;
 
     // Only for the event loop.
-    environment around;
+    sharedState shared;
     transport::credentials credentials;
     transport::core core;
     const std::function<void(const std::vector<sigma::Resumption>&)> onResumptions;
@@ -48,7 +48,7 @@ struct Node::parts {
 
 Node::parts::parts(Clock& clock, net::UdpSocket& conn, const Config& config)
     : whole(Context::Root(clock)),
-      around{.clock = clock,
+      shared{.clock = clock,
              .conn = conn,
              .random = config.Rand != nullptr ? *config.Rand : crypto::SystemRandom(),
              .params = config.Params,
@@ -57,8 +57,8 @@ Node::parts::parts(Clock& clock, net::UdpSocket& conn, const Config& config)
              .loop = loop,
              .deliver = [this](auto work) { deliveries.Offer(std::move(work)); },
              .stats = stats},
-      credentials(clock, around.random, config),
-      core(around, credentials, config.Handler,
+      credentials(clock, shared.random, config),
+      core(shared, credentials, config.Handler,
            {.onSession = config.OnSession,
             .onResumption =
                 [this](const sigma::Resumption& record) {
@@ -68,7 +68,7 @@ Node::parts::parts(Clock& clock, net::UdpSocket& conn, const Config& config)
       timer(clock, [this] {
           loop->post([this] {
               waking.reset();
-              around.alarms.run();
+              shared.alarms.run();
           });
       }) {}
 
@@ -85,17 +85,17 @@ Result<void> Node::Serve() {
     }
     const Thread delivery("matter-deliver", [&my] {
         while (const auto work = my.deliveries.Pop(my.whole)) {
-            RunCaught(my.around.logf, "transport", *work);
+            RunCaught(my.shared.logf, "transport", *work);
         }
     });
     const Thread reader("matter-read", [&my] { my.read(); });
-    my.loop->run(my.around.logf, [&my] {
+    my.loop->run(my.shared.logf, [&my] {
         my.core.tidy();
         my.wakeInTime();
     });
     my.timer.Stop();
     my.core.end();
-    my.around.conn.Close();  // also ends the reader
+    my.shared.conn.Close();  // also ends the reader
     my.deliveries.Close();
 
     const MutexLock lock(my.mutex);
@@ -115,13 +115,13 @@ void Node::parts::close(std::optional<Error> why) {
         unserved = !serving;
     }
     loop->close();
-    if (unserved) around.conn.Close();
+    if (unserved) shared.conn.Close();
 }
 
 void Node::parts::read() {
     std::array<uint8_t, maxOctets> buffer;
     while (true) {
-        const auto datagram = around.conn.Receive(whole, buffer);
+        const auto datagram = shared.conn.Receive(whole, buffer);
         if (!datagram) return close(datagram.error());
         Bytes octets(buffer.begin(), buffer.begin() + static_cast<ptrdiff_t>(datagram->Length));
         const bool taken = loop->feed([this, octets = std::move(octets), from = datagram->From,
@@ -131,7 +131,7 @@ void Node::parts::read() {
 }
 
 void Node::parts::wakeInTime() {
-    const auto next = around.alarms.next();
+    const auto next = shared.alarms.next();
     if (!next || (waking && *waking <= *next)) return;
     waking = next;
     timer.SetAt(*next);
@@ -139,10 +139,10 @@ void Node::parts::wakeInTime() {
 
 void Node::parts::saveResumptions() {
     if (!onResumptions) return;
-    around.deliver([this, all = credentials.allResumptions()] { onResumptions(all); });
+    shared.deliver([this, all = credentials.allResumptions()] { onResumptions(all); });
 }
 
-net::Endpoint Node::LocalAddr() const { return inside->around.conn.Local(); }
+net::Endpoint Node::LocalAddr() const { return inside->shared.conn.Local(); }
 
 std::vector<std::shared_ptr<Session>> Node::Sessions() { return *inside->core.sessions.list(); }
 

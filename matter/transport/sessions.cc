@@ -54,7 +54,7 @@ sessionState::sessionState(sessions& all, sessionIDs::taken id, const pase::Sess
 
 Result<peer::framed> sessionState::frame(const message::ProtocolHeader& header, ByteView payload) {
     TRY(const uint32_t number, counter.Next());
-    used = all.around.clock.Now().Mono;
+    used = all.shared.clock.Now().Mono;
     TRY(auto datagram,
         sealer.Seal({.SessionID = peerID, .MessageCounter = number}, localNode, header, payload));
     return framed{std::move(datagram), number};
@@ -73,23 +73,23 @@ void sessionState::left() {
     if (exchanges.empty() && handle->Lifetime().Ended()) all.remove(*this, true);
 }
 
-sessions::sessions(environment& around, messenger& messages, std::function<void(Message)> handler)
-    : around(around), messages(messages), handler(std::move(handler)) {}
+sessions::sessions(sharedState& shared, messenger& messages, std::function<void(Message)> handler)
+    : shared(shared), messages(messages), handler(std::move(handler)) {}
 
 void sessions::receive(const message::Header& header, ByteView datagram, const net::Endpoint& from,
                        const net::Address& to) {
     const auto place = table.find(header.SessionID);
-    if (place == table.end()) return around.drop(Format("unknown session {}", header.SessionID));
+    if (place == table.end()) return shared.drop(Format("unknown session {}", header.SessionID));
     sessionState& session = *place->second;
 
     auto opened = session.opener.Open(datagram, session.peerNode);
-    if (!opened) return around.drop(Format("session {}: {}", header.SessionID, opened.error()));
+    if (!opened) return shared.drop(Format("session {}: {}", header.SessionID, opened.error()));
     const uint32_t counter = opened->Header.MessageCounter;
     const auto fresh = session.received.VerifyEncryptedUnicast(counter);
     if (fresh) {
         session.received.CommitEncryptedUnicast(counter);
     } else if (!Is(fresh.error(), message::ErrDuplicateCounter)) {
-        return around.drop(Format("session {}: {}", header.SessionID, fresh.error()));
+        return shared.drop(Format("session {}: {}", header.SessionID, fresh.error()));
     }
     messages.receive(session, {.from = from,
                                .to = to,
@@ -111,26 +111,26 @@ void sessions::receive(sessionState& session, exchangeState& on,
                     .VendorID = header.VendorID,
                     .Opcode = header.Opcode,
                     .Payload = std::move(payload),
-                    .Origin = std::make_shared<messageHandle>(around.loop, *this, header.ProtocolID,
+                    .Origin = std::make_shared<messageHandle>(shared.loop, *this, header.ProtocolID,
                                                               on.weak_from_this())};
     if (!on.kept) return deliver(on, std::move(message));  // exchanges of this node are always kept
     const auto handle = on.handle.lock();
     if (!handle || on.closing) return messages.finish(on);  // nobody reads its messages any more
     if (!handle->offer(std::move(message))) {
-        around.drop(Format("exchange {}: inbox full", on.key.id));
+        shared.drop(Format("exchange {}: inbox full", on.key.id));
     }
 }
 
 void sessions::deliver(exchangeState& on, Message message) {
     if (handler) {
         const auto session = static_cast<sessionState&>(on.with).handle;
-        around.deliver([this, session, message = std::move(message)]() mutable {
+        shared.deliver([this, session, message = std::move(message)]() mutable {
             if (!session->dismissed()) handler(std::move(message));
         });
     }
     // If the handler has neither answered nor kept the exchange, it ends now.
-    around.deliver([this, on = on.weak_from_this()] {
-        around.loop->post([this, on] {
+    shared.deliver([this, on = on.weak_from_this()] {
+        shared.loop->post([this, on] {
             const auto open = on.lock();
             if (open && !open->kept) messages.finish(*open);
         });
@@ -159,7 +159,7 @@ Result<std::shared_ptr<Exchange>> sessions::keep(exchangeState& on) {
 
 std::shared_ptr<exchangeHandle> sessions::makeHandle(exchangeState& on) {
     const auto& session = static_cast<sessionState&>(on.with);
-    const auto handle = std::make_shared<exchangeHandle>(session.handle, around.loop, messages,
+    const auto handle = std::make_shared<exchangeHandle>(session.handle, shared.loop, messages,
                                                          on.weak_from_this());
     on.kept = true;
     on.handle = handle;
@@ -171,11 +171,11 @@ std::shared_ptr<Session> sessions::establish(const pase::Session& agreed, sessio
     const uint16_t localID = *id;
     const auto& proven = provenIn(agreed);
     const auto session =
-        std::make_shared<sessionState>(*this, std::move(id), agreed, around.random);
+        std::make_shared<sessionState>(*this, std::move(id), agreed, shared.random);
     session->addr = handshaker.addr;
     session->local = handshaker.local;
     session->heard = handshaker.heard;
-    session->used = around.clock.Now().Mono;
+    session->used = shared.clock.Now().Mono;
     session->handle = std::make_shared<sessionHandle>(
         SessionInfo{.LocalSessionID = localID,
                     .PeerSessionID = agreed.PeerSessionID,
@@ -187,7 +187,7 @@ std::shared_ptr<Session> sessions::establish(const pase::Session& agreed, sessio
                     .PeerCATs = proven.PeerCATs,
                     .Resumed = proven.Resumed,
                     .Challenge = agreed.Keys.AttestationChallenge},
-        around, session);
+        shared, session);
     table.emplace(localID, session);
     makeRoom(*session);
     publish();
@@ -238,7 +238,7 @@ void sessions::remove(sessionState& session, bool tell) {
     if (tell) sayGoodbye(session);
     end(place);
     publish();
-    around.logf("transport: session {} closed", *session.localID);
+    shared.logf("transport: session {} closed", *session.localID);
 }
 
 void sessions::sayGoodbye(sessionState& to) {
@@ -248,7 +248,7 @@ void sessions::sayGoodbye(sessionState& to) {
 
 void sessions::end(sessionTable::iterator place) {
     sessionState& session = *place->second;
-    around.retired.push_back(std::move(place->second));
+    shared.retired.push_back(std::move(place->second));
     table.erase(place);
     while (!session.exchanges.empty())
         messages.end(*session.exchanges.begin()->second, ErrNodeClosed, unfinished::Dropped);
@@ -272,9 +272,9 @@ void sessions::publish() {
     published.Set(std::move(all));
 }
 
-sessionHandle::sessionHandle(SessionInfo info, environment& around,
+sessionHandle::sessionHandle(SessionInfo info, sharedState& shared,
                              std::weak_ptr<sessionState> state)
-    : Session(std::move(info), around.clock), loop(around.loop), state(std::move(state)) {}
+    : Session(std::move(info), shared.clock), loop(shared.loop), state(std::move(state)) {}
 
 Result<std::shared_ptr<Exchange>> sessionHandle::NewExchange() {
     using Opened = std::shared_ptr<Exchange>;

@@ -8,8 +8,8 @@
 #include <unordered_map>
 
 #include "base/current.h"
-#include "matter/transport/environment.h"
 #include "matter/transport/messenger.h"
+#include "matter/transport/shared.h"
 
 namespace tarnwel::transport {
 
@@ -45,7 +45,7 @@ struct sessionState final : peer {
 class sessions {
 public:
     // `handler` may be empty.
-    sessions(environment& around, messenger& messages, std::function<void(Message)> handler);
+    sessions(sharedState& shared, messenger& messages, std::function<void(Message)> handler);
 
     void receive(const message::Header& header, ByteView datagram, const net::Endpoint& from,
                  const net::Address& to);
@@ -79,7 +79,7 @@ private:
     void end(sessionTable::iterator place);
     void publish();
 
-    environment& around;
+    sharedState& shared;
     messenger& messages;
     const std::function<void(Message)> handler;
     sessionTable table;
@@ -91,7 +91,7 @@ private:
 
 class sessionHandle final : public Session {
 public:
-    sessionHandle(SessionInfo info, environment& around, std::weak_ptr<sessionState> state);
+    sessionHandle(SessionInfo info, sharedState& shared, std::weak_ptr<sessionState> state);
 
     Result<std::shared_ptr<Exchange>> NewExchange() override;
     void Close() override;

@@ -27,7 +27,7 @@ TEST(Sessions, Close) {
     EXPECT_EQ(exchange->Receive(Context::Root(world.clock)).error().Text(), closed);
     EXPECT_EQ(kit::Show(exchange->Send(1, 1, {})), closed);
     EXPECT_EQ(session->NewExchange().error().Text(), closed);
-    EXPECT_FALSE(client.around.alarms.next());
+    EXPECT_FALSE(client.shared.alarms.next());
 }
 
 // The last answer arrives, though the network loses it at first. Only then is the peer told of the
@@ -57,7 +57,7 @@ TEST(Sessions, CloseAfterAnAnswer) {
     world.run(seconds(20));
     EXPECT_EQ(exchange->Receive(Context::Root(world.clock))->Opcode, 9);
     EXPECT_TRUE(session->Lifetime().Ended());
-    EXPECT_FALSE(client.around.alarms.next() || server.around.alarms.next());
+    EXPECT_FALSE(client.shared.alarms.next() || server.shared.alarms.next());
 }
 
 // A commissioner sends a command right after its handshake, but its window has closed meanwhile.

@@ -114,7 +114,7 @@ private:
 
 public:
     counters stats;
-    environment around;
+    sharedState shared;
     transport::core core;
 
 private:
@@ -175,7 +175,7 @@ public:
             auto next = end;
             if (!inFlight.empty()) next = std::min(next, inFlight.begin()->first);
             for (const auto& node : nodes) {
-                next = std::min(next, node->around.alarms.next().value_or(end));
+                next = std::min(next, node->shared.alarms.next().value_or(end));
             }
             if (next >= end) break;
             advance(next);
@@ -208,7 +208,7 @@ private:
             }
         }
         for (const auto& node : nodes) {
-            node->step([&] { node->around.alarms.run(); });
+            node->step([&] { node->shared.alarms.run(); });
         }
     }
 
@@ -225,7 +225,7 @@ inline simulatedNode::simulatedNode(simulation& world, std::string nodeName, uin
           sigma::Fabric{.Key = crypto::P256Key::Generate(), .NodeID = port, .Index = 1})),
       world(world),
       random(seed),
-      around{.clock = world.clock,
+      shared{.clock = world.clock,
              .conn = *this,
              .random = random,
              .params = pase::DefaultParams,
@@ -245,7 +245,7 @@ inline simulatedNode::simulatedNode(simulation& world, std::string nodeName, uin
              .loop = std::shared_ptr<owner>(this, [](owner*) {}),
              .deliver = [this](auto work) { deliveries.push_back(std::move(work)); },
              .stats = stats},
-      core(around, *this, [this](Message message) { handler(std::move(message)); },
+      core(shared, *this, [this](Message message) { handler(std::move(message)); },
            {.onSession = [this](const auto& session) {
                if (onSession) onSession(session);
            }}) {}

@@ -1,4 +1,4 @@
-#include "matter/server/frame.h"
+#include "matter/server/shared.h"
 
 #include <utility>
 
@@ -17,21 +17,21 @@ constexpr ErrorKind errDisplaced{"server: another conversation needed the place"
 
 }  // namespace
 
-frame::frame(Config config, Clock& clock)
+sharedState::sharedState(Config config, Clock& clock)
     : config(std::move(config)),
       clock(clock),
       life(Context::Root(clock)),
       flusher(life, "matter answers", [this](const Context&) { answerAll(); }) {}
 
-void frame::log(const std::string& line) const {
+void sharedState::log(const std::string& line) const {
     if (config.Logf) config.Logf("server: " + line);
 }
 
-void frame::log(const transport::Session& of, const std::string& line) const {
+void sharedState::log(const transport::Session& of, const std::string& line) const {
     log(Format("{}: {}", of.String(), line));
 }
 
-Result<std::shared_ptr<dm::Cluster>> frame::find(uint16_t endpoint, uint32_t cluster) const {
+Result<std::shared_ptr<dm::Cluster>> sharedState::find(uint16_t endpoint, uint32_t cluster) const {
     const auto holder = config.Node->Endpoint(endpoint);
     if (!holder) return im::Status::UnsupportedEndpoint;
     auto* const found = holder->Cluster(cluster);
@@ -39,18 +39,18 @@ Result<std::shared_ptr<dm::Cluster>> frame::find(uint16_t endpoint, uint32_t clu
     return std::shared_ptr<dm::Cluster>(holder, found);
 }
 
-bool frame::allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t cluster,
-                    dm::Privilege needed) const {
+bool sharedState::allowed(const dm::Subject& subject, uint16_t endpoint, uint32_t cluster,
+                          dm::Privilege needed) const {
     if (needed == dm::Privilege::None) return false;
     if (subject.AuthMode == dm::AuthMode::PASE) return true;
     return config.Access && config.Access->Allowed(subject, endpoint, cluster, needed);
 }
 
-void frame::flush() const {
+void sharedState::flush() const {
     if (config.Flush) config.Flush();
 }
 
-void frame::afterFlush(std::function<void()> answer) {
+void sharedState::afterFlush(std::function<void()> answer) {
     {
         const MutexLock lock(mutex);
         unanswered.push_back(std::move(answer));
@@ -58,7 +58,7 @@ void frame::afterFlush(std::function<void()> answer) {
     flusher.Set(Duration::zero());
 }
 
-void frame::answerAll() {
+void sharedState::answerAll() {
     MutexLock lock(mutex);
     const auto ready = std::exchange(unanswered, {});
     lock.Unlock();
@@ -68,13 +68,13 @@ void frame::answerAll() {
     for (const auto& answer : ready) RunCaught(logf, "answer", answer);
 }
 
-void frame::finishAnswers() {
+void sharedState::finishAnswers() {
     flusher.Settle();
     answerAll();
 }
 
-bool frame::goOn(const transport::Session& with, const std::string& name,
-                 std::function<void(const Context&)> rest) {
+bool sharedState::goOn(const transport::Session& with, const std::string& name,
+                       std::function<void(const Context&)> rest) {
     const std::shared_ptr<waiting> added(new waiting{with.Peer(), Scope(life)});
     std::shared_ptr<waiting> leaving;
     {
@@ -100,11 +100,11 @@ bool frame::goOn(const transport::Session& with, const std::string& name,
     return begun;
 }
 
-frame::waitingList::iterator frame::placeFor(const transport::PeerName& newcomer) {
+sharedState::waitingList::iterator sharedState::placeFor(const transport::PeerName& newcomer) {
     return FindPlaceFor(newcomer, conversations, [](const auto& one) { return one->peer; });
 }
 
-bool frame::busy(const transport::Session& with) {
+bool sharedState::busy(const transport::Session& with) {
     const MutexLock lock(mutex);
     return conversations.size() >= maxConversations && placeFor(with.Peer()) == conversations.end();
 }
@@ -113,17 +113,17 @@ bool isOpcode(const transport::Message& message, im::Opcode opcode) {
     return message.ProtocolID == interactionModel && message.Opcode == static_cast<uint8_t>(opcode);
 }
 
-conversation::conversation(const frame& around, const transport::Message& first)
-    : around(&around), first{.Session = first.Session, .Origin = first.Origin} {}
+conversation::conversation(const sharedState& shared, const transport::Message& first)
+    : shared(&shared), first{.Session = first.Session, .Origin = first.Origin} {}
 
-Result<conversation> conversation::Open(const frame& around,
+Result<conversation> conversation::Open(const sharedState& shared,
                                         const std::shared_ptr<transport::Session>& with) {
-    conversation opened(around, {.Session = with});
+    conversation opened(shared, {.Session = with});
     TRY(opened.kept, with->NewExchange());
     return opened;
 }
 
-void conversation::Log(const std::string& line) const { around->log(*Session(), line); }
+void conversation::Log(const std::string& line) const { shared->log(*Session(), line); }
 
 Result<void> conversation::Keep() {
     if (!kept) {
@@ -148,7 +148,7 @@ void conversation::Refuse(im::Status status) const {
 }
 
 Result<transport::Message> conversation::Receive(const Context& context, Duration longer) const {
-    const Scope limited(context, around->config.ResponseTimeout + longer);
+    const Scope limited(context, shared->config.ResponseTimeout + longer);
     return kept->Receive(limited);
 }
 

@@ -60,7 +60,7 @@ struct counters {
 };
 
 // Shared by the parts of a node that run on its event loop.
-struct environment {
+struct sharedState {
     Clock& clock;
     net::UdpSocket& conn;
     crypto::Random& random;

@@ -20,9 +20,9 @@
 namespace tarnwel::server {
 
 // Shared by all interactions of a server. Any thread may call it.
-class frame {
+class sharedState {
 public:
-    frame(Config config, Clock& clock);
+    sharedState(Config config, Clock& clock);
 
     void log(const std::string& line) const;
     void log(const transport::Session& of, const std::string& line) const;
@@ -84,9 +84,9 @@ bool isOpcode(const transport::Message& message, im::Opcode opcode);
 // Keep was called. Copies share the exchange; destroying the last copy closes it.
 class conversation {
 public:
-    conversation(const frame& around, const transport::Message& first);
+    conversation(const sharedState& shared, const transport::Message& first);
     // Opens an exchange on which the server speaks first, and keeps it.
-    static Result<conversation> Open(const frame& around,
+    static Result<conversation> Open(const sharedState& shared,
                                      const std::shared_ptr<transport::Session>& with);
 
     const std::shared_ptr<transport::Session>& Session() const { return first.Session; }
@@ -107,7 +107,7 @@ public:
     void Close() const;  // the last message is still repeated until it arrives
 
 private:
-    const frame* around;
+    const sharedState* shared;
     transport::Message first;  // without its payload
     std::shared_ptr<transport::Exchange> kept;
 };
