@@ -1,6 +1,6 @@
 #include "internal/driver/world.h"
 
-#include <map>
+#include <unordered_map>
 
 #include "base/mutex.h"
 
@@ -8,7 +8,8 @@ namespace tarnwel::driver {
 
 struct Shared::objects {
     tarnwel::Mutex Mutex;
-    std::map<std::type_index, std::shared_ptr<void>> ByType GUARDED_BY(Mutex);
+    // Not ordered: on 32-bit ARM, libstdc++ misorders the types of anonymous namespaces.
+    std::unordered_map<std::type_index, std::shared_ptr<void>> ByType GUARDED_BY(Mutex);
 };
 
 Shared::Shared() : kept(std::make_shared<objects>()) {}
