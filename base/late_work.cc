@@ -31,9 +31,9 @@ void LateWork::Set(Duration after) {
     schedule(after);
 }
 
-void LateWork::SetUnlessPending(Duration after) {
+void LateWork::SetAtLatest(Duration after) {
     const MutexLock lock(mutex);
-    if (!due) schedule(after);
+    if (!due || *due - life.Time().Now().Mono > after) schedule(after);
 }
 
 void LateWork::Cancel() {

@@ -23,8 +23,8 @@ public:
     LateWork(const Context& parent, std::string name, std::function<void(const Context&)> function);
     ~LateWork();
 
-    void Set(Duration after);  // replaces an earlier setting; zero or less means at once
-    void SetUnlessPending(Duration after);  // leaves an earlier setting as it is
+    void Set(Duration after);          // replaces an earlier setting; zero or less means at once
+    void SetAtLatest(Duration after);  // leaves a setting for an earlier time as it is
     void Cancel();
 
     // Waits until no call is due or in progress. Not from the function.

@@ -28,10 +28,11 @@ TEST_F(LateWorkTest, TheLatestSettingCounts) {
     };
     work.Set(1s);
     work.Set(5s);
-    work.SetUnlessPending(1h);
+    work.SetAtLatest(1h);
     EXPECT_EQ(callsAfter(4s), 0);
     EXPECT_EQ(callsAfter(1s), 1);
-    work.SetUnlessPending(1s);
+    work.SetAtLatest(1h);
+    work.SetAtLatest(1s);
     EXPECT_EQ(callsAfter(1s), 1);
     work.Set(1s);
     work.Cancel();

@@ -29,7 +29,7 @@ Saver::~Saver() {
 void Saver::Save(Duration within) {
     const MutexLock lock(mutex);
     unsaved = true;
-    work.SetUnlessPending(within);
+    work.SetAtLatest(within);
 }
 
 void Saver::run() {
@@ -42,7 +42,7 @@ void Saver::run() {
     const bool wasFailing = std::exchange(failing, !saved);
     if (!saved) {
         unsaved = true;
-        work.SetUnlessPending(retryAfter);
+        work.SetAtLatest(retryAfter);
     }
     lock.Unlock();
     if (!saved && !wasFailing) logf("{}: {}; saved as soon as the disk works", what, saved.error());

@@ -187,7 +187,7 @@ private:
     // A controller that was removed or refused must be gone after a restart. So this tries again.
     void keepTrying() REQUIRES(changing) {
         unsaved = true;
-        retry.SetUnlessPending(std::chrono::minutes(1));
+        retry.SetAtLatest(std::chrono::minutes(1));
     }
 
     const std::string path;
