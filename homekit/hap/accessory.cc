@@ -42,6 +42,11 @@ Value Characteristic::Value() const {
     return shown();
 }
 
+Value Characteristic::Own() const {
+    const MutexLock lock(mutex);
+    return value;
+}
+
 Value Characteristic::Wanted() const {
     const MutexLock lock(mutex);
     return wanted.value_or(shown());
@@ -68,14 +73,18 @@ private:
     uint64_t number = 0;
 };
 
-// The first known value is no event: nobody has been told another one.
 void Characteristic::SetValue(const hap::Value& next) {
-    const bool isFirst = Value().IsNothing();
-    if (store(Normalize(Format, next)) && !isFirst) sendEvent();
+    const bool wasKnown = IsKnown();
+    if (store(Normalize(Format, next))) return sendEvent();
+    if (!wasKnown) endRefusal();
 }
 
 void Characteristic::sendEvent() const {
     if (const auto server = publishedBy()) server->SendEvent(*this, {});
+}
+
+void Characteristic::endRefusal() const {
+    if (const auto server = publishedBy()) server->EndRefusal(*this);
 }
 
 void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, next)); }
@@ -83,10 +92,30 @@ void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, ne
 void Characteristic::Restore(const hap::Value& last) {
     {
         const MutexLock lock(mutex);
-        if (std::exchange(stores, std::max<uint64_t>(stores, 1)) > 0) return;
+        if (std::exchange(isTold, true)) return;
         value = Normalize(Format, last);
     }
     watchers.tell();
+}
+
+// A switch has a state that people can change, even if it is made up. But nobody may be told a
+// made-up reading, nor that an alarm is off or a door unlocked.
+bool Characteristic::IsKnown() const {
+    {
+        const MutexLock lock(mutex);
+        if (isTold || ComesLate) return isTold;
+    }
+    const bool isReading = (Perms & Write) == 0 || Type == characteristic::SecurityTargetState ||
+                           Type == characteristic::LockTargetState ||
+                           Type == characteristic::TargetDoorState;
+    return presence == hap::Presence::There || (Perms & Notify) == 0 || !isReading;
+}
+
+void Characteristic::setPresence(hap::Presence now) {
+    const auto before = presence.exchange(now);
+    if (now == before) return;
+    if (now == hap::Presence::Away) outages++;
+    if (now != hap::Presence::Away) endRefusal();
 }
 
 void Characteristic::cover(std::optional<hap::Value> by) {
@@ -130,6 +159,7 @@ Result<Value> Characteristic::read() {
 }
 
 bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expected) {
+    bool isNews = false;
     {
         const MutexLock lock(mutex);
         if (expected && stores != *expected) return false;
@@ -138,10 +168,11 @@ bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expec
         if (!expected) stores++;
         const auto before = shown();
         value = next;
-        if (shown() == before) return false;
+        isNews = shown() != before;
+        if (std::exchange(isTold, true) && !isNews) return false;
     }
     watchers.tell();
-    return true;
+    return isNews;
 }
 
 uint64_t Characteristic::generation() const {
@@ -261,55 +292,39 @@ void Accessory::Number() {
     });
 }
 
-hap::Presence Accessory::Presence() const {
-    if (!heard) return hap::Presence::Unheard;
-    return away ? hap::Presence::Away : hap::Presence::There;
-}
-
-// A switch has a state that people can change, even if it is made up. But nobody may be told a
-// made-up reading, nor that an alarm is off or a door unlocked.
-bool Accessory::IsMadeUp(const Characteristic& value) const {
-    if (heard || (value.Perms & Notify) == 0 || isStatus(value)) return false;
-    return (value.Perms & Write) == 0 || value.Type == characteristic::SecurityTargetState ||
-           value.Type == characteristic::LockTargetState ||
-           value.Type == characteristic::TargetDoorState;
-}
-
 bool Accessory::Tells(const Characteristic& value) const {
-    return isStatus(value) || (Reachable() && !IsMadeUp(value));
+    return isStatus(value) || (Reachable() && value.IsKnown());
 }
 
 void Accessory::Await() {
     const MutexLock lock(changing);
-    become(false, false);
+    become(hap::Presence::Unheard);
 }
 
 bool Accessory::Answered() {
     const MutexLock lock(changing);
     missed = 0;
-    return become(true, false);
+    return become(hap::Presence::There);
 }
 
 bool Accessory::Missed() {
     const MutexLock lock(changing);
     missed = std::min(missed + 1, MissedUntilAway);
-    return missed == MissedUntilAway && become(heard, true);
+    return missed == MissedUntilAway && become(hap::Presence::Away);
 }
 
 bool Accessory::Lost() {
     const MutexLock lock(changing);
-    return become(heard, true);
+    return become(hap::Presence::Away);
 }
 
-bool Accessory::become(bool heardNow, bool awayNow) {
-    const bool wasHeard = heard.exchange(heardNow);
-    const bool wasAway = away.exchange(awayNow);
-    if (wasHeard == heardNow && wasAway == awayNow) return false;
-    const bool isThere = heardNow && !awayNow;
+bool Accessory::become(hap::Presence now) {
+    if (presence.exchange(now) == now) return false;
     for (const auto& service : Services) {
-        for (const auto& characteristic : service->Chars) characteristic->setAway(awayNow);
+        for (const auto& characteristic : service->Chars) characteristic->setPresence(now);
         const auto fault = service->Char(characteristic::StatusFault);
-        if (fault) fault->cover(isThere ? std::nullopt : std::optional<Value>(1));
+        if (!fault) continue;
+        fault->cover(now == hap::Presence::There ? std::nullopt : std::optional<Value>(1));
     }
     watchers.tell();
     return true;

@@ -91,11 +91,13 @@ public:
     // characteristic has when the event's turn comes. Never waits.
     virtual void SendEvent(const Characteristic& characteristic,
                            const std::optional<Value>& value) = 0;
+    // Controllers may read it again. Sends its value to the subscribers whose read was refused.
+    virtual void EndRefusal(const Characteristic&) {}
 };
 
 // Whether the device behind an accessory is there.
 enum class Presence : uint8_t {
-    Unheard,  // it hasn't answered since the start: its readings are made up
+    Unheard,  // it hasn't answered since the start, or since the way to it was cut
     There,
     Away,
 };
@@ -130,7 +132,7 @@ private:
 // that, any thread may use the operations. Callbacks run with no lock held.
 class Characteristic {
 public:
-    // Without an initial value it has none until one is stored; until then reads give null.
+    // Without an initial value it has none until one is stored.
     Characteristic(std::string type, ValueFormat format, Permissions perms,
                    const hap::Value& initial);
 
@@ -147,6 +149,8 @@ public:
 
     WriteHandler OnWrite;
     bool AnswersEachWriter = false;  // each controller reads back the result of its own write
+    // The device tells it later than that it is there, such as a sleeping camera's battery.
+    bool ComesLate = false;
     // Called for every read by a controller.
     std::function<Result<hap::Value>()> OnRead;
 
@@ -158,19 +162,22 @@ public:
     void Update(const hap::Value& value);    // stores without an event
     // Stores the value of the last run, unless the driver has already stored one.
     void Restore(const hap::Value& last);
-    bool IsKnown() const { return generation() > 0; }  // false: it has only its initial value
-    void Send(const hap::Value& value) const;          // sends without storing, as for a button
+    void Send(const hap::Value& value) const;  // sends without storing, as for a button
+    // False while the initial value is made up: the device has neither told nor taken one, in this
+    // run or the last. Then nobody is told it: a read gets the status Unreachable, and Matter shows
+    // no value.
+    bool IsKnown() const;
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
 
-    bool IsAway() const { return away; }          // the accessory's device is away
-    uint64_t Outages() const { return outages; }  // how often it went away
+    hap::Presence Presence() const { return presence; }  // of the accessory's device
+    uint64_t Outages() const { return outages; }         // how often it went away
+    // The driver's value, also while the accessory covers it.
+    hap::Value Own() const;
 
     // For the accessory.
 
-    void setAway(bool isAway) {
-        if (away.exchange(isAway) != isAway) outages += isAway ? 1 : 0;
-    }
+    void setPresence(hap::Presence now);
     // While it is covered, everybody gets `by` instead of the driver's value.
     void cover(std::optional<hap::Value> by);
 
@@ -196,6 +203,8 @@ public:
 private:
     class wish;
 
+    void endRefusal() const;
+
     uint64_t generation() const;  // counts the driver's stores, even of the same value
     // True if the value changed. Stores nothing if the generation is no longer `expected`.
     bool store(const hap::Value& value, std::optional<uint64_t> expected = {});
@@ -209,9 +218,10 @@ private:
     hap::Value value GUARDED_BY(mutex);
     std::optional<hap::Value> covered GUARDED_BY(mutex);
     uint64_t stores GUARDED_BY(mutex) = 0;
+    bool isTold GUARDED_BY(mutex) = false;  // not the initial value
     std::optional<hap::Value> wanted GUARDED_BY(mutex);
     uint64_t wishes GUARDED_BY(mutex) = 0;
-    std::atomic<bool> away = false;
+    std::atomic<hap::Presence> presence = hap::Presence::There;
     std::atomic<uint64_t> outages = 0;
     std::weak_ptr<Publisher> publisher GUARDED_BY(mutex);
     uint64_t aid GUARDED_BY(mutex) = 0;
@@ -245,14 +255,15 @@ struct Accessory {
     // The device's presence decides what HomeKit and Matter show. Only what is heard from the
     // device changes it. An accessory without a device is always There. While it isn't There, its
     // StatusFault characteristics show 1; otherwise they show the device's own faults.
-    hap::Presence Presence() const;
+    hap::Presence Presence() const { return presence; }
     // Whether commands may reach it. Silence since the start is no reason against it.
-    bool Reachable() const { return !away; }
+    bool Reachable() const { return presence != hap::Presence::Away; }
     // Whether controllers may read this value. Otherwise they get the status Unreachable.
     bool Tells(const Characteristic& value) const;
-    bool IsMadeUp(const Characteristic& value) const;  // nobody has heard it from the device
 
-    void Await();  // nobody has heard from the device yet
+    // Nobody has heard from the device yet, or not since the way to it was cut. What it told last
+    // stands.
+    void Await();
     // The following return true if this has changed its presence. Call Answered after the device's
     // values are stored.
     bool Answered();
@@ -263,12 +274,11 @@ struct Accessory {
     void Watch(const std::weak_ptr<Watcher>& watcher);
 
 private:
-    bool become(bool heardNow, bool awayNow) REQUIRES(changing);
+    bool become(hap::Presence now) REQUIRES(changing);
 
     Mutex changing;  // also held while the faults follow, so that they end with the last change
     int missed GUARDED_BY(changing) = 0;
-    std::atomic<bool> heard = true;
-    std::atomic<bool> away = false;
+    std::atomic<hap::Presence> presence = hap::Presence::There;
     watcherList watchers;
 };
 

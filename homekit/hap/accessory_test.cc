@@ -174,36 +174,47 @@ TEST(Accessory, ItsPresenceDecidesWhatControllersAreTold) {
     const auto on = On();
     const auto room = CurrentTemperature();
     const auto fault = StatusFault();
+    const auto door = ContactState();
+    const auto battery = BatteryLevel();
+    battery->ComesLate = true;
     kit::MemoryIDs ids;
     Builder made(ids, "heater", {});
-    made.Add("main", service::Thermostat, {on, SecurityTargetState(), room, fault});
+    made.Add("main", service::Thermostat, {on, SecurityTargetState(), room, fault, door, battery});
     const auto heater = *made.Build();
     heater->Await();
+    door->Restore(1);
     kit::Events events(*heater);
     const struct {
         const char* name;
         std::function<void()> happens;
-        const char* reads;  // the switch, the alarm, the reading and the fault
+        // The switch, the alarm, the reading, the fault, the last run's door, and the battery.
+        const char* reads;
         const char* write;
         const char* events;
     } steps[] = {
-        {"at the start", [] {}, "false -70402 -70402 1", "ok", ""},
-        {"one answer is lost", [&] { heater->Missed(); }, "false -70402 -70402 1", "ok", ""},
-        {"it speaks", [&] { room->SetValue(20), heater->Answered(); }, "false 3 20 0", "ok",
-         "19=20 20=0"},
-        {"two answers are lost", [&] { heater->Missed(), heater->Missed(); }, "false 3 20 0", "ok",
+        {"at the start", [] {}, "false -70402 -70402 1 1 -70402", "ok", ""},
+        {"one answer is lost", [&] { heater->Missed(); }, "false -70402 -70402 1 1 -70402", "ok",
          ""},
-        {"and the third", [&] { heater->Missed(); }, "-70402 -70402 -70402 1", "-70402", "20=1"},
-        {"its own fault meanwhile", [&] { fault->SetValue(1); }, "-70402 -70402 -70402 1", "-70402",
-         ""},
-        {"back with it", [&] { heater->Answered(); }, "false 3 20 1", "ok", ""},
-        {"repaired", [&] { fault->SetValue(0); }, "false 3 20 0", "ok", "20=0"},
-        {"it hangs up", [&] { heater->Lost(); }, "-70402 -70402 -70402 1", "-70402", "20=1"},
+        {"it speaks", [&] { room->SetValue(20), heater->Answered(); }, "false 3 20 0 1 -70402",
+         "ok", "19=20 20=0"},
+        {"its battery, too", [&] { battery->SetValue(0); }, "false 3 20 0 1 0", "ok", "22=0"},
+        {"two answers are lost", [&] { heater->Missed(), heater->Missed(); }, "false 3 20 0 1 0",
+         "ok", ""},
+        {"and the third", [&] { heater->Missed(); }, "-70402 -70402 -70402 1 -70402 -70402",
+         "-70402", "20=1"},
+        {"its own fault meanwhile", [&] { fault->SetValue(1); },
+         "-70402 -70402 -70402 1 -70402 -70402", "-70402", ""},
+        {"back with it", [&] { heater->Answered(); }, "false 3 20 1 1 0", "ok", ""},
+        {"repaired", [&] { fault->SetValue(0); }, "false 3 20 0 1 0", "ok", "20=0"},
+        {"it hangs up", [&] { heater->Lost(); }, "-70402 -70402 -70402 1 -70402 -70402", "-70402",
+         "20=1"},
+        {"the way to it was cut, and is back", [&] { heater->Await(); }, "false -70402 20 1 1 0",
+         "ok", ""},
     };
     for (const auto& step : steps) {
         step.happens();
         std::string reads;
-        for (const uint64_t iid : {17, 18, 19, 20}) {
+        for (const uint64_t iid : {17, 18, 19, 20, 21, 22}) {
             reads += (reads.empty() ? "" : " ") + kit::ReadCharacteristic(*heater, iid);
         }
         EXPECT_EQ(reads, step.reads) << step.name;
@@ -215,19 +226,17 @@ TEST(Accessory, ItsPresenceDecidesWhatControllersAreTold) {
 TEST(Characteristic, ARestoredValueIsNoNewsAndNeverReplacesTheDevices) {
     kit::MemoryIDs ids;
     const auto on = On();
-    const auto active = NewChar(characteristic::Active, ValueFormat::Uint8, ReadWriteNotify, {});
+    const auto active = Active();
     Builder made(ids, "lamp", {});
     made.Add("main", service::Switch, {on, active});
     const auto lamp = *made.Build();
     kit::Events events(*lamp);
-    EXPECT_FALSE(on->IsKnown());
     on->Restore(true);
-    EXPECT_TRUE(on->IsKnown());
     on->SetValue(true);
     active->SetValue(0);
     active->Restore(1);
     EXPECT_EQ(kit::ValuesText(*lamp), "17=true 18=0");
-    EXPECT_EQ(events.Take(), "") << "the first known value is no event";
+    EXPECT_EQ(events.Take(), "");
 }
 
 TEST(Builder, IdsFollowThePartsAndNotTheOrder) {

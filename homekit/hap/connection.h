@@ -75,6 +75,7 @@ public:
     std::optional<pair::Pairing> controller;
     std::optional<Context> pairing;  // the controller's; see Session::Paired
     std::set<key> events;            // its subscriptions
+    std::set<key> refused;           // it couldn't read these, and hears when it can
     const std::string& peer() const { return address; }
     // The client that this connection counts against: the controller, or the peer's address while
     // it is unverified.

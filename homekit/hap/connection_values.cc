@@ -163,7 +163,13 @@ Status connection::readOne(const key& name, const details& wanted, json::Value& 
     const auto& characteristic = found.characteristic;
     if (!characteristic) return Status::NoSuchResource;
     if ((characteristic->Perms & Read) == 0) return Status::WriteOnly;
-    if (!found.tells()) return Status::Unreachable;
+    {
+        const MutexLock lock(server.mutex);
+        if (!found.tells()) {
+            refused.insert(name);
+            return Status::Unreachable;
+        }
+    }
     const auto value = characteristic->read();
     if (!value) return StatusOf(value.error());
     const auto own = answers.find(name);

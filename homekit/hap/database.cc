@@ -1,8 +1,8 @@
 #include "homekit/hap/database.h"
 
 #include <algorithm>
-#include <deque>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "base/text.h"
@@ -97,14 +97,14 @@ void database::add(const AccessoryPtr& accessory) {
         write(openService(*service));
         for (const auto& characteristic : service->Chars) {
             index[{accessory->AID, characteristic->IID}] = {characteristic, owner};
-            describe(*characteristic, owner.get());
+            describe(*characteristic);
         }
         write("]}");
     }
     write("]}");
 }
 
-void database::describe(Characteristic& characteristic, const Accessory* owner) {
+void database::describe(Characteristic& characteristic) {
     auto before = json::Value::Object();
     before.Set("iid", characteristic.IID);
     before.Set("type", characteristic.Type);
@@ -114,7 +114,6 @@ void database::describe(Characteristic& characteristic, const Accessory* owner) 
     if ((characteristic.Perms & Read) != 0) {
         write(valueName);
         pieces.back().value = &characteristic;
-        pieces.back().owner = owner;
         pieces.emplace_back();
     }
     auto after = json::Value::Object();
@@ -154,12 +153,9 @@ std::string database::hash() const {
 document::document(std::shared_ptr<const database> of, const std::function<void(Calls)>& run)
     : of(std::move(of)) {
     Calls calls;
-    std::deque<Value> answers;  // in the order of the pieces
     for (const auto& piece : this->of->pieces) {
         if (piece.value == nullptr || !piece.value->OnRead) continue;
-        calls.emplace_back([&asked = *piece.value, &answer = answers.emplace_back()] {
-            answer = asked.read().value_or(Value());
-        });
+        calls.emplace_back([&asked = *piece.value] { std::ignore = asked.read(); });
     }
     run(std::move(calls));
 
@@ -167,12 +163,7 @@ document::document(std::shared_ptr<const database> of, const std::function<void(
     for (const auto& piece : this->of->pieces) {
         const size_t before = values.size();
         if (piece.value != nullptr) {
-            Value value = piece.value->Value();
-            if (piece.value->OnRead) {
-                value = std::move(answers.front());
-                answers.pop_front();
-            }
-            if (piece.owner != nullptr && piece.owner->IsMadeUp(*piece.value)) value = Value();
+            const Value value = piece.value->Value();
             if (fitsJson(value)) appendValue(values, value);
         }
         const size_t added = values.size() - before;

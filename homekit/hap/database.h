@@ -47,13 +47,12 @@ private:
         std::string text;
         // The characteristic whose value follows, if any. Then `text` ends with `valueName`.
         Characteristic* value = nullptr;
-        const Accessory* owner = nullptr;  // as in `entry`
 
         std::string_view withoutValue() const;
     };
 
     void add(const AccessoryPtr& accessory);
-    void describe(Characteristic& characteristic, const Accessory* owner);
+    void describe(Characteristic& characteristic);
     void write(std::string_view text);
 
     std::map<key, entry> index;
@@ -63,6 +62,9 @@ private:
 
 // A database as a controller reads it, {"accessories":[…]}, with the values of one moment. Only the
 // values are copied.
+//
+// It can't say that a value is unknown: other people's controllers read null as the highest value,
+// such as a triggered alarm. So it has the stored value of each, even a made-up one.
 class document {
 public:
     using Calls = std::vector<std::function<void()>>;

@@ -154,8 +154,8 @@ inline constexpr PercentMaker RotationSpeed{.Type = characteristic::RotationSpee
 inline constexpr PercentMaker WaterLevel{.Type = characteristic::WaterLevel};
 inline constexpr PercentMaker Saturation{.Type = characteristic::Saturation,
                                          .Perms = ReadWriteNotify};
-inline constexpr PercentMaker BatteryLevel{.Type = characteristic::BatteryLevel,
-                                           .Format = ValueFormat::Uint8};
+inline constexpr PercentMaker BatteryLevel{
+    .Type = characteristic::BatteryLevel, .Format = ValueFormat::Uint8, .Initial = 100};
 inline constexpr PercentMaker Volume{.Type = characteristic::Volume,
                                      .Format = ValueFormat::Uint8,
                                      .Perms = ReadWriteNotify,

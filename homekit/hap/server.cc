@@ -198,6 +198,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
                     eventMessage(name.aid, name.iid, value ? *value : characteristic.Value()));
             }
             if (!value) {
+                one->refused.erase(name);
                 one->unsent.addValue(name, message);
             } else if (!one->unsent.addPress(name, message)) {
                 lost++;
@@ -207,6 +208,18 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
     }
     for (; lost > 0; lost--) {
         Trace("hap: event for {}.{} dropped: the controller is not reading", name.aid, name.iid);
+    }
+}
+
+void Server::EndRefusal(const Characteristic& characteristic) {
+    const key name{characteristic.accessory(), characteristic.IID};
+    const MutexLock lock(mutex);
+    const auto& found = offered->find(name);
+    if (found.characteristic.get() != &characteristic || !found.tells()) return;
+    for (const auto& one : connections) {
+        if (one->refused.erase(name) == 0 || !one->events.contains(name)) continue;
+        one->unsent.addValue(name, nullptr);
+        one->hasUnsent.Set();
     }
 }
 

@@ -72,6 +72,7 @@ public:
 
     void SendEvent(const Characteristic& characteristic,
                    const std::optional<Value>& value) override;
+    void EndRefusal(const Characteristic& characteristic) override;
 
 private:
     friend class connection;

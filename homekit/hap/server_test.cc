@@ -233,7 +233,7 @@ TEST_F(HapServer, ListsItsAccessories) {
         R"({"iid":3,"type":"E3","perms":["pr","pw","ev"],"format":"string",)"
         R"("value":"\"Tür\"","maxLen":20}]},)"
         R"({"iid":4,"type":"110","primary":true,"hidden":true,"linked":[1],"characteristics":[)"
-        R"({"iid":5,"type":"B0","perms":["pr","pw","ev"],"format":"uint8","value":null,)"
+        R"({"iid":5,"type":"B0","perms":["pr","pw","ev"],"format":"uint8","value":0,)"
         R"("minValue":0,"maxValue":1,"minStep":1,"valid-values":[0,1]},)"
         R"({"iid":6,"type":"11","perms":["pr","ev"],"format":"float","unit":"celsius",)"
         R"("minValue":-270,"maxValue":100,"minStep":0.1},)"
@@ -599,6 +599,33 @@ TEST_F(HapServer, AWriteIsSentToAllOtherSubscribers) {
     on->SetValue(false);
     EXPECT_EQ(phone.Event(), R"({"characteristics":[{"aid":1,"iid":9,"value":false}]})")
         << "the first that the writer hears is the driver's change";
+}
+
+TEST_F(HapServer, WhoWasRefusedAValueHearsItOnceItIsTold) {
+    Controller phone("phone");
+    Controller tablet("tablet");
+    pairAndListen(phone);
+    ASSERT_TRUE(store->AddPairing({"tablet", tablet.PublicKey(), false}));
+    join(tablet);
+    EXPECT_EQ(put(tablet, R"({"aid":1,"iid":10,"ev":true})"), "204");
+    const auto refuse = [&] {
+        EXPECT_EQ(phone.Ask("GET", "/characteristics?id=1.10"),
+                  R"(207 {"characteristics":[{"aid":1,"iid":10,"status":-70402}]})");
+    };
+    level->ComesLate = true;
+    refuse();
+    lamp->Lost();
+    lamp->Answered();  // still without the level
+    level->SetValue(100);
+    EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":10,"value":100})")) << "as it was made up";
+    lamp->Lost();
+    refuse();
+    lamp->Answered();
+    EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":10,"value":100})")) << "as before";
+    level->SetValue(5);
+    for (auto* all : {&phone, &tablet}) {
+        EXPECT_EQ(all->Event(), items(R"({"aid":1,"iid":10,"value":5})")) << "no news before";
+    }
 }
 
 TEST_F(HapServer, RemovedControllersAreCutOff) {

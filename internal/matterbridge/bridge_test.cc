@@ -409,35 +409,49 @@ TEST_F(Mirror, FollowsHomeKitByItself) {
 
 // This also holds for a device's first report: a subscriber gets the new values, but no event.
 TEST_F(Mirror, NothingIsKnownBeforeTheFirstReport) {
-    const auto jammed = hap::LockCurrentState();
-    jammed->Update(2);
-    const auto door = hap::ContactState();
-    const auto flows = hap::Active();
-    flows->Update(1);
+    const auto heater = thermostatOf({});
     const struct {
         hap::TypeCode type;
-        std::vector<CharacteristicPtr> characteristics;
+        CharacteristicPtr reading;
+        hap::Value first;
+        std::vector<CharacteristicPtr> others;
         uint32_t cluster;
-        uint32_t attribute;
         const char* unknown;
         const char* known;
-        bool takesCommands = false;
+        uint32_t attribute = 0;
     } cases[] = {
-        {service::ContactSensor, {door}, booleanState, 0, "false", "true"},
-        {service::TemperatureSensor, {hap::CurrentTemperature()}, temperature, 0, "null", "0"},
-        {service::HumiditySensor, {hap::CurrentHumidity()}, humidity, 0, "null", "0"},
-        {service::Thermostat, thermostatOf({}), thermostat, 0, "null", "0", true},
-        {service::Valve, {flows}, valve, currentState, "null", "1", true},
-        {service::LockMechanism, {jammed, hap::LockTargetState()}, doorLock, 0, "null", "0"},
+        {service::ContactSensor, hap::ContactState(), 1, {}, booleanState, "true", "false"},
+        {service::LeakSensor, hap::LeakDetected(), 1, {}, booleanState, "false", "true"},
+        {service::TemperatureSensor, hap::CurrentTemperature(), 0, {}, temperature, "null", "0"},
+        {service::HumiditySensor, hap::CurrentHumidity(), 0, {}, humidity, "null", "0"},
+        {service::Thermostat,
+         heater[1],
+         0,
+         {heater[0], heater[2], heater[3]},
+         thermostat,
+         "null",
+         "0"},
+        {service::Valve, hap::InUse(), 1, {hap::Active()}, valve, "null", "1", currentState},
+        {service::LockMechanism,
+         hap::LockCurrentState(),
+         2,
+         {hap::LockTargetState()},
+         doorLock,
+         "null",
+         "0"},
     };
     for (const auto& c : cases) {
         sources.clear();
         folder.Write("matter-ids.json", "{}");
-        accessory = add(c.type, c.characteristics);
+        auto all = c.others;
+        all.push_back(c.reading);
+        accessory = add(c.type, all);
         accessory->Await();
         start();
-        EXPECT_EQ(read(information, reachable), c.takesCommands ? "true" : "false") << c.type;
+        const bool takesCommands = c.type == service::Thermostat || c.type == service::Valve;
+        EXPECT_EQ(read(information, reachable), takesCommands ? "true" : "false") << c.type;
         EXPECT_EQ(read(c.cluster, c.attribute), c.unknown) << c.type;
+        c.reading->SetValue(c.first);
         accessory->Answered();
         EXPECT_EQ(read(information, reachable), "true") << c.type;
         EXPECT_EQ(read(c.cluster, c.attribute), c.known) << c.type;
@@ -449,19 +463,45 @@ TEST_F(Mirror, NothingIsKnownBeforeTheFirstReport) {
 }
 
 TEST_F(Mirror, TheLastRunsValuesStandUntilTheDeviceSpeaks) {
-    const auto lit = hap::On();
-    const auto door = hap::ContactState();
-    lit->Restore(true);
-    door->Restore(0);
-    add(service::Lightbulb, {lit})->Await();
-    add(service::ContactSensor, {door})->Await();
-    start();
-    EXPECT_EQ(read(onOff) + " " + cluster(booleanState, 1050).Read(0), "true true");
-    cluster(onOff).Told();
-    lit->SetValue(true);
-    sources[0].Acc->Answered();
-    mirror->Sync();
-    EXPECT_EQ(cluster(onOff).Told(), "");
+    const struct {
+        hap::TypeCode type;
+        std::vector<CharacteristicPtr> characteristics;
+        hap::Value last;  // of the first one
+        uint32_t cluster;
+        const char* want;
+        uint32_t attribute = 0;
+    } cases[] = {
+        {service::Lightbulb, {hap::On()}, true, onOff, "true"},
+        {service::ContactSensor, {hap::ContactState()}, 1, booleanState, "false"},
+        {service::MotionSensor, {hap::MotionDetected()}, true, occupancy, "1"},
+        {service::LockMechanism,
+         {hap::LockCurrentState(), hap::LockTargetState()},
+         1,
+         doorLock,
+         "1"},
+        {service::TemperatureSensor, {hap::CurrentTemperature()}, 21.5, temperature, "2150"},
+        {service::Valve,
+         {hap::InUse(), hap::Active(), hap::StatusFault()},
+         1,
+         valve,
+         "1",
+         currentState},
+    };
+    for (const auto& c : cases) {
+        sources.clear();
+        folder.Write("matter-ids.json", "{}");
+        c.characteristics[0]->Restore(c.last);
+        accessory = add(c.type, c.characteristics);
+        accessory->Await();
+        start();
+        EXPECT_EQ(read(information, reachable), "true") << c.type;
+        EXPECT_EQ(read(c.cluster, c.attribute), c.want) << c.type;
+        cluster(c.cluster).Told();
+        c.characteristics[0]->SetValue(c.last);
+        accessory->Answered();
+        mirror->Sync();
+        EXPECT_EQ(cluster(c.cluster).Told(), "") << c.type;
+    }
 }
 
 // A sensor whose cover is off may still find water.
@@ -1067,6 +1107,9 @@ TEST_F(Mirror, Valve) {
     EXPECT_EQ(log.Text(), "matter endpoint 1000: opening: no answer\n");
     fault->SetValue(1);
     EXPECT_EQ(read(valve, valveFault), "1");
+    fault->SetValue(0);
+    accessory->Lost();
+    EXPECT_EQ(read(valve, valveFault), "0") << "an outage breaks no valve";
 }
 
 TEST_F(Mirror, AValveThatStaysOpenIsShownOpenAfterAWhile) {

@@ -29,8 +29,8 @@ public:
 
     dm::DeviceType type() const override { return kind; }
     clusterList connect(const wishSink&) override { return {cluster}; }
-    void copy(hap::Presence now) override {
-        if (now != hap::Presence::Unheard || source->IsKnown()) show(*cluster, source->Value());
+    void copy() override {
+        if (source->IsKnown()) show(*cluster, source->Value());
     }
 
 private:
@@ -51,13 +51,13 @@ std::unique_ptr<device> newSensor(dm::DeviceType kind, const hap::Characteristic
 std::unique_ptr<device> newContact(const hap::Service& service, Clock&) {
     return newSensor(
         contactSensor, service.Char(characteristic::ContactState),
-        std::make_shared<cluster::BooleanState>(std::nullopt),
+        std::make_shared<cluster::BooleanState>(true, false),  // closed, as far as anybody knows
         [](auto& contact, const hap::Value& open) { contact.Set(open.WholeOr() == 0); });
 }
 
 std::unique_ptr<device> newLeak(const hap::Service& service, Clock&) {
     return newSensor(waterLeakDetector, service.Char(characteristic::LeakDetected),
-                     std::make_shared<cluster::BooleanState>(std::nullopt),
+                     std::make_shared<cluster::BooleanState>(false, false),
                      [](auto& leak, const hap::Value& wet) { leak.Set(wet.WholeOr() == 1); });
 }
 

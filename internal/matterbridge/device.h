@@ -49,9 +49,8 @@ public:
     // so a callback must not use the device; its wish may.
     virtual clusterList connect(const wishSink& want) = 0;
 
-    // Copies HomeKit's state to the clusters, but leaves a running fade alone. While a device is
-    // Unheard, its readings are those of the last run, or unknown.
-    virtual void copy(hap::Presence now) = 0;
+    // Copies HomeKit's state to the clusters, but leaves a running fade alone.
+    virtual void copy() = 0;
     virtual void wrote(const write&) {}  // the driver has accepted it
 
     // Where the device saves its time limits, and under which key. Called first.

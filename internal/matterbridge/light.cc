@@ -172,7 +172,7 @@ public:
     dm::DeviceType type() const override;
     bool joinsGroups() const override { return true; }
     clusterList connect(const wishSink& want) override;
-    void copy(hap::Presence now) override;
+    void copy() override;
     void wrote(const write& what) override;
 
 private:
@@ -231,7 +231,7 @@ clusterList switched::connect(const wishSink& want) {
     };
     onOff->OnRepeat = [want, this](bool wanted) {
         want(powerRank, [this, wanted] {
-            if (!wanted && !on->IsAway()) {
+            if (!wanted && on->Presence() != hap::Presence::Away) {
                 limits->tryAgain(key);
                 limits->tryAgain(fadeKey());
             }
@@ -306,13 +306,13 @@ std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew) {
     return write{brightness, target, Format("dimming to {}%", target), endTransition};
 }
 
-void switched::copy(hap::Presence now) {
+void switched::copy() {
     const bool lit = isOn();
     // First, since switching may change the level.
     if (lit != onOff->On()) onOff->Set(lit);
     if (level && !level->Moving()) copyLevel(lit);
     if (color && !color->control()->Moving()) color->copy(lit);
-    if (now == hap::Presence::There) keepLimits();
+    if (on->Presence() == hap::Presence::There) keepLimits();
 }
 
 void switched::copyLevel(bool lit) {

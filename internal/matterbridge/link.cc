@@ -95,7 +95,7 @@ void link::copy() {
     lock.Unlock();
 
     copier = std::this_thread::get_id();
-    of.device->copy(of.accessory->Presence());
+    of.device->copy();
     copier = std::thread::id();
 }
 

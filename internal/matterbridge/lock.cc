@@ -45,8 +45,8 @@ public:
         return {control};
     }
 
-    void copy(hap::Presence now) override {
-        const auto state = now != hap::Presence::Unheard ? lockState(*current) : std::nullopt;
+    void copy() override {
+        const auto state = current->IsKnown() ? lockState(*current) : std::nullopt;
         const bool moved = control->SetState(state);
         if (moved && state == LockState::NotFullyLocked) control->Alarm(lockJammedAlarm);
     }

@@ -76,7 +76,7 @@ public:
 
     dm::DeviceType type() const override { return thermostatType; }
     clusterList connect(const wishSink& want) override;
-    void copy(hap::Presence now) override;
+    void copy() override;
 
 private:
     enum rank : uint8_t { modeRank, setpointRank };
@@ -114,9 +114,10 @@ write thermostat::setpointWrite(int16_t wanted) const {
     return {setpoint, celsius, Format("set point {} °C", ShortestNumber(celsius))};
 }
 
-void thermostat::copy(hap::Presence now) {
-    const bool heard = now != hap::Presence::Unheard;
-    control->SetLocalTemperature(hundredths(heard ? temperature->Value().RealOr(NAN) : NAN));
+void thermostat::copy() {
+    if (temperature->IsKnown()) {
+        control->SetLocalTemperature(hundredths(temperature->Value().RealOr(NAN)));
+    }
     uint16_t stages = 0;
     for (const auto& row : modes) {
         if (row.state == whole(*mode)) control->SetMode(row.mode);

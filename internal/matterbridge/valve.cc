@@ -35,7 +35,7 @@ public:
 
     dm::DeviceType type() const override { return waterValve; }
     clusterList connect(const wishSink& want) override;
-    void copy(hap::Presence now) override;
+    void copy() override;
     void wrote(const write& what) override;
 
 private:
@@ -46,7 +46,7 @@ private:
     write closingWrite();
     ValveState state() const;
     void copyState();
-    void copyTime(bool isThere);
+    void copyTime();
 
     Clock& clock;
     cluster::ValveControl::Seconds asked;  // the time of the last opening that was written
@@ -105,12 +105,13 @@ void valve::wrote(const write& what) {
     if (opened && !duration) limits->set(key, asked);
 }
 
-void valve::copy(hap::Presence now) {
-    if (now == hap::Presence::Unheard) return control->Report({});
-    control->SetFault(fault && whole(*fault) != 0 ? generalFault : 0);
+void valve::copy() {
+    // The device's own fault: that it doesn't answer is none of the valve.
+    control->SetFault(fault && fault->Own() != hap::Value(0) ? generalFault : 0);
     if (duration) control->SetDefaultOpenDuration(static_cast<uint32_t>(whole(*duration)));
+    if (!(inUse ? inUse : active)->IsKnown()) return control->Report({});
     copyState();
-    copyTime(now == hap::Presence::There);
+    copyTime();
 }
 
 ValveState valve::state() const {
@@ -126,7 +127,8 @@ void valve::copyState() {
     if (!underWay && (target || current != now)) control->Report(now);
 }
 
-void valve::copyTime(bool isThere) {
+void valve::copyTime() {
+    const bool isThere = active->Presence() == hap::Presence::There;
     const auto [current, target] = control->State();
     if (duration) {
         const int64_t left = remaining ? whole(*remaining) : 0;

@@ -35,18 +35,18 @@ const dm::Info& BooleanState::Info() const {
 
 bool BooleanState::State() const {
     const MutexLock lock(mutex);
-    return state.value_or(false);
+    return state;
 }
 
 void BooleanState::Set(bool next) {
-    std::optional<bool> before;
+    bool wasKnown = false;
     {
         const MutexLock lock(mutex);
-        before = std::exchange(state, next);
+        wasKnown = std::exchange(isKnown, true);
+        if (std::exchange(state, next) == next) return;
     }
-    if (before == next) return;
     Subscribers().Changed({Value});
-    if (!before) return;
+    if (!wasKnown) return;
     Subscribers().Emit(changedEvent, dm::Priority::Info,
                        Struct([next](tlv::Writer& data) { data.Bool(0, next); }));
 }

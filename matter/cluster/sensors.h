@@ -7,13 +7,14 @@
 namespace tarnwel::cluster {
 
 // Sensors: their owner sets the value, controllers read it and subscribe to it. Any thread may call
-// them. The first two may start without a known state, which reads as false; setting it for the
-// first time is then no event.
+// them. The first two may start without a known state; setting it for the first time is then no
+// event.
 
 // A contact, open or closed.
 class BooleanState final : public Reporting {
 public:
-    explicit BooleanState(std::optional<bool> state) : state(state) {}
+    // Matter can't say that the state is unknown. So it reads as the given one until it is set.
+    explicit BooleanState(bool state, bool isKnown = true) : state(state), isKnown(isKnown) {}
 
     bool State() const;
     void Set(bool state);
@@ -22,11 +23,13 @@ public:
     Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
 
 private:
-    std::optional<bool> state GUARDED_BY(mutex);
+    bool state GUARDED_BY(mutex);
+    bool isKnown GUARDED_BY(mutex);
 };
 
 class OccupancySensing final : public Reporting {
 public:
+    // Without a state it reads as false.
     explicit OccupancySensing(std::optional<bool> occupied) : occupied(occupied) {}
 
     bool Occupied() const;

@@ -117,7 +117,7 @@ void Hold::expire() {
     const MutexLock lock(mutex);
     const auto now = clock.Now().Mono;
     if (awaited.empty() || now < until) return;
-    if (Char->IsAway()) return patienceOver.SetAt(now + patience);
+    if (Char->Presence() == hap::Presence::Away) return patienceOver.SetAt(now + patience);
     if (wasAway()) return await();
     if (heard || now >= until + nextReport) return release();
     patienceOver.SetAt(until + nextReport);

@@ -16,7 +16,7 @@ constexpr Duration turnTimeout = std::chrono::seconds(10);
 
 Power::Power(Context life, Poller& poller, std::vector<int64_t> validValues, Actions actions)
     : Char(hap::NewChar(hap::characteristic::Active, hap::ValueFormat::Uint8, hap::ReadWriteNotify,
-                        hap::Value())),
+                        0)),
       life(std::move(life)),
       poller(poller),
       actions(std::move(actions)) {
@@ -24,11 +24,7 @@ Power::Power(Context life, Poller& poller, std::vector<int64_t> validValues, Act
     Char->Max = Char->Step = 1;
     Char->ValidValues = std::move(validValues);
     Char->OnWrite = [this](const hap::Value& on) { return write(on.WholeOr() == 1); };
-    Char->OnRead = [this]() -> Result<hap::Value> {
-        auto value = Char->Value();
-        if (value.IsNothing()) return hap::Fail(hap::Status::Unreachable);
-        return value;
-    };
+    Char->ComesLate = true;  // a TV is there before it has told whether it is on
 }
 
 Result<void> Power::write(bool on) {

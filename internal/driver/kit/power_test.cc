@@ -59,8 +59,8 @@ TEST(Power, FollowsTheTVAndHomesLastWish) {
             clock.Advance(3s);
             isOn = step == "+";
             power.Answer(step == "." ? Result<bool>(ErrTimeout) : isOn);
-            const auto read = power.Char->read();
-            seen.push_back(read ? std::to_string(read->WholeOr()) : "?");
+            const auto value = power.Char->Value().WholeOr();
+            seen.push_back(power.Char->IsKnown() ? std::to_string(value) : "?");
         }
         EXPECT_EQ(JoinTexts(seen, " "), c.want) << c.name;
     }

@@ -131,28 +131,31 @@ TEST(HubDevices, EveryKindFollowsItsDocument) {
         {{"freeze"},
          "86: 23 71 77 | 96: 68 8F 79",
          R"("faulted":true)",
-         "18=1 19=0 33=0 34=2 35=0"},
-        {{"flood"}, "83: 23 70 77 | 96: 68 8F 79", R"("faulted":true)", "18=1 19=0 33=0 34=2 35=0"},
+         "18=1 19=0 33=100 34=2 35=0"},
+        {{"flood"},
+         "83: 23 70 77 | 96: 68 8F 79",
+         R"("faulted":true)",
+         "18=1 19=0 33=100 34=2 35=0"},
         {{.Kind = "flood", .Type = "sensor.flood-freeze"},
          "83: 23 70 77 | 96: 68 8F 79 | 86: 23 71 77",
          R"("faulted":true,"flood":{"faulted":false},"freeze":{"faulted":true})",
-         "18=0 19=0 33=0 34=2 35=0 50=1 51=0"},
+         "18=0 19=0 33=100 34=2 35=0 50=1 51=0"},
         {{"temperature"},
          "8A: 23 11 77 | 96: 68 8F 79",
          R"("celsius":-3.5)",
-         "18=-3.5 19=0 33=0 34=2 35=0"},
+         "18=-3.5 19=0 33=100 34=2 35=0"},
         {{"smoke"},
          "87: 23 76 77 | 96: 68 8F 79",
          R"("deviceType":"alarm.smoke","alarmStatus":"active")",
-         "18=1 19=0 33=0 34=2 35=0"},
+         "18=1 19=0 33=100 34=2 35=0"},
         {{"co"},
          "7F: 23 69 77 | 96: 68 8F 79",
          R"("co":{"alarmStatus":"active"})",
-         "18=1 19=0 33=0 34=2 35=0"},
+         "18=1 19=0 33=100 34=2 35=0"},
         {{"smoke-co"},
          "87: 23 76 77 | 7F: 23 69 77 | 96: 68 8F 79",
          R"("alarmStatus":"active","components":{"alarm.co":{"alarmStatus":"active"}})",
-         "18=0 19=0 34=1 35=0 49=0 50=2 51=0"},
+         "18=0 19=0 34=1 35=0 49=100 50=2 51=0"},
         {{"security-panel"},
          "7E: 23 66 67 77",
          R"("mode":"some","alarmInfo":{"state":"fire-alarm"})",
@@ -164,7 +167,7 @@ TEST(HubDevices, EveryKindFollowsItsDocument) {
         {{"lock"},
          "45: 23 1D 1E | 96: 68 8F 79",
          R"("locked":"locked")",
-         "18=1 19=1 33=0 34=2 35=0"},
+         "18=1 19=1 33=100 34=2 35=0"},
         {{"valve"}, "D0: 23 B0 D2 D5 77", R"("valveState":"open")", "18=1 19=1 20=0 21=0"},
         {{"switch"}, "49: 23 25", R"("on":true)", "18=true"},
         {{"dimmer"}, "43: 23 25 8", R"("level":0.456)", "18=false 19=46"},
@@ -369,8 +372,8 @@ TEST(HubDevices, AJammedLockKeepsItsTarget) {
     rig at({"lock"});
     at.Connect();
     at.Tell(R"("locked":"locked")");
-    EXPECT_EQ(at.Tell(R"("locked":"jammed")"), "18=2 19=1 33=0 34=2 35=0");
-    EXPECT_EQ(at.Tell(R"("locked":"?")"), "18=3 19=1 33=0 34=2 35=0");
+    EXPECT_EQ(at.Tell(R"("locked":"jammed")"), "18=2 19=1 33=100 34=2 35=0");
+    EXPECT_EQ(at.Tell(R"("locked":"?")"), "18=3 19=1 33=100 34=2 35=0");
 }
 
 TEST(HubDevices, AThermostatHasASensorAndBoundsOfItsOwn) {
