@@ -141,6 +141,8 @@ void Device::SetConnected(bool connected) {
         accessory->Lost();
     } else if (!thing.Set.empty()) {
         accessory->Answered();
+    } else if (accessory->Presence() == hap::Presence::Away) {  // a retained report may come first
+        accessory->Await();
     }
 }
 

@@ -26,7 +26,8 @@ public:
     // Handles a message if it is on one of the thing's topics. Ignores a malformed payload.
     void Message(std::string_view topic, std::string_view payload);
     // The broker is there or not. A thing that takes commands is there with it, whether or not it
-    // has reported its state; a sensor, once it reports.
+    // has reported its state; a sensor, once it reports. Until then its last reading stands: a shut
+    // window may say nothing for days.
     void SetConnected(bool connected);
 
 private:

@@ -152,8 +152,11 @@ TEST(Device, ALampIsThereWithItsBrokerAndASensorOnceItReports) {
         {[](Device& thing) { thing.SetConnected(true); }, There, Unheard},
         {[](Device& thing) { thing.Message("g", "false"); }, There, There},
         {[](Device& thing) { thing.SetConnected(false); }, Away, Away},
-        {[](Device& thing) { thing.SetConnected(true); }, There, Away},
+        {[](Device& thing) { thing.SetConnected(true); }, There, Unheard},
         {[](Device& thing) { thing.Message("g", "true"); }, There, There},
+        {[](Device& thing) { thing.SetConnected(false); }, Away, Away},
+        {[](Device& thing) { thing.Message("g", "true"); }, There, There},
+        {[](Device& thing) { thing.SetConnected(true); }, There, There},
     };
     for (const auto& step : steps) {
         for (const auto* one : {&lamp, &door}) step.happens(*one->Device);
