@@ -220,11 +220,13 @@ Result<void> Bridge::PrepareAccessory(const std::string& device,
 
 Result<void> Bridge::PublishAccessory() {
     const auto saved = Save();
-    MutexLock lock(mutex);
-    const auto accessory = prepared;
-    lock.Unlock();
-    TRY(Server->SetAccessories({accessory}));
+    TRY(Server->SetAccessories({Accessory()}));
     return saved;
+}
+
+hap::AccessoryPtr Bridge::Accessory() const {
+    const MutexLock lock(mutex);
+    return prepared;
 }
 
 std::string Bridge::Instance() const {

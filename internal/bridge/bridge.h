@@ -54,6 +54,7 @@ public:
     // once.
     Result<void> PrepareAccessory(const std::string& device, std::vector<hap::ServicePtr> services);
     Result<void> PublishAccessory();
+    hap::AccessoryPtr Accessory() const;  // the prepared one, or none
 
     std::string Instance() const;  // its name in the advertisement
     mdns::Service Service(uint16_t port) const;
@@ -68,7 +69,7 @@ private:
 
     const std::string folder;
 
-    Mutex mutex;  // also held while the file is written
+    mutable Mutex mutex;  // also held while the file is written
     std::unique_ptr<record> kept GUARDED_BY(mutex);
     bool isUnsaved GUARDED_BY(mutex);  // `kept` differs from the file
     uint64_t firstUnsavedAID GUARDED_BY(mutex);

@@ -148,7 +148,7 @@ Result<void> Run::startDriver(const driver::Driver& row, const accounts::Lists& 
         }
         if (!*running) return running->error();
         for (const auto& accessory : (*running)->Accessories) {
-            values->Follow(on.Description.Folder, accessory);
+            values->Follow(on.Description.Folder, *accessory);
         }
         drivers.push_back({row.Name, **std::move(running)});
         return {};
@@ -198,6 +198,9 @@ void Run::addCameras() {
             auto& server = servers.emplace_back();
             server.Bridge = std::move(camera.Bridge);
             server.Key = camera.Key;
+            // It may sleep for hours. All else that it shows is only true while it runs.
+            values->Follow(bridge::CameraDir(config.Home.Dir, camera.Key),
+                           *server.Bridge->Accessory(), hap::service::Battery);
             server.Label = camera.Camera->String();
         }
     }

@@ -285,6 +285,20 @@ TEST_F(Bridges, ALampsLastValueStandsAtTheNextStart) {
     ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok") << "it costs only the values";
 }
 
+TEST_F(Bridges, AChildBridgesLastValuesMoveWithTheStateFolder) {
+    Folder.Write("bridge/bridges.json", R"({"bridges":[{"name":"Den","drivers":["lamp"]}]})");
+    const auto lamp = [&] { return Running->Children().at(0)->Accessories.at(0)->Services[1]; };
+    // As earlier versions saved them.
+    Folder.Write("bridge/last-values", R"({"/an/old/place/bridge/bridges/den/2/17":1})");
+    ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");
+    EXPECT_EQ(lamp()->Chars[0]->Value(), hap::Value(true));
+    lamp()->Chars[0]->SetValue(false);
+    Running.reset();
+    EXPECT_EQ(Folder.Read("bridge/last-values").find(Folder.Path()), std::string::npos);
+    ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");
+    EXPECT_EQ(lamp()->Chars[0]->Value(), hap::Value(false));
+}
+
 TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
     const auto other = net::TcpListener::Listen({net::Address::Any6(), 0}).value();
     ASSERT_EQ(Start(R"({"lamp":["A"],"cam":["Yard"]})", other->Local().Port), "ok");

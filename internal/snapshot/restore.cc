@@ -76,6 +76,29 @@ Result<void> moveAside(const files::Folder& state, const std::vector<std::string
     return {};
 }
 
+// Whether the snapshot is of the helper that runs here.
+bool isOfThisHelper(const files::Folder& state, const Snapshot& snapshot) {
+    const std::string identity = "setup.json";
+    for (const auto& path : {identity, beneath(backup, identity)}) {  // it may have moved
+        const auto own = state.Read(path, maxOctets);
+        if (own) return *own == snapshot.Files.at(identity);
+    }
+    return false;
+}
+
+// The live files that the snapshot replaces. Snapshots leave out what would soon be old, such as
+// whether a door is open. That stays, but another helper's devices mustn't get it.
+Result<std::vector<std::string>> replacedFiles(const files::Folder& state,
+                                               const Snapshot& snapshot) {
+    TRY(auto live, inventory(state, "", Reading::Live));
+    if (isOfThisHelper(state, snapshot)) return live;
+    for (const std::string path : {"bridge/last-values", "bridge/matter-valves"}) {
+        TRY(const bool found, regular(state, path));
+        if (found) live.push_back(path);
+    }
+    return live;
+}
+
 // The replaced files, except unreadable ones: a damaged disk may be the reason for the restore.
 Result<std::map<std::string, Bytes>> replacedNumbers(const files::Folder& state) {
     TRY(const auto all, inventory(state, backup, Reading::Live));
@@ -134,7 +157,7 @@ Result<void> checkRoom(const files::Folder& state, const Snapshot& snapshot) {
 // Each step can be repeated after an interruption.
 Result<void> restore(const files::Folder& state, Snapshot snapshot) {
     TRY(checkDestinations(state, snapshot));
-    TRY(const auto live, inventory(state, "", Reading::Live));
+    TRY(const auto live, replacedFiles(state, snapshot));
     TRY(const bool hasBegun, regular(state, moving));
     TRY(const bool hasMoved, regular(state, moved));
     if (!hasBegun && !hasMoved) {

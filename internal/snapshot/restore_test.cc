@@ -40,7 +40,8 @@ Snapshot snapshotOf(const Tree& tree) {
 
 // The live state, with files that don't belong in a snapshot, and the one that replaces it.
 const Tree live = {{"setup.json", "1"},        {"state.json", "1"}, {"bridge/hap.json", "1"},
-                   {"bridge/old/a.json", "1"}, {"ui.json", "1"},    {"crash.log", "1"}};
+                   {"bridge/old/a.json", "1"}, {"ui.json", "1"},    {"crash.log", "1"},
+                   {"bridge/last-values", "1"}};
 const Tree other = {
     {"setup.json", "2"}, {"bridge/hap.json", "2"}, {"bridge/bridges/x/hap.json", "2"}};
 const Tree restored = {{"setup.json", "2"},
@@ -51,6 +52,7 @@ const Tree restored = {{"setup.json", "2"},
                        {"before-restore/setup.json", "1"},
                        {"before-restore/state.json", "1"},
                        {"before-restore/bridge/hap.json", "1"},
+                       {"before-restore/bridge/last-values", "1"},
                        {"before-restore/bridge/old/a.json", "1"}};
 
 std::string show(const Result<std::vector<std::string>>& paths) {
@@ -79,6 +81,14 @@ TEST(Restore, ReplacesTheStateAtTheNextStart) {
     EXPECT_EQ(show(Apply(state.Path())), "[setup.json]");
     EXPECT_EQ(state.Read("before-restore/setup.json"), "2");
     EXPECT_FALSE(fs::exists(state / "before-restore/state.json"));
+}
+
+TEST(Restore, TheSameHelperKeepsItsLastValues) {
+    const kit::TemporaryFolder state(kit::TemporaryFolder::Place::Memory);
+    writeTree(state, live);
+    ASSERT_TRUE(Stage(state.Path(), snapshotOf({{"setup.json", "1"}, {"state.json", "2"}})));
+    ASSERT_TRUE(Apply(state.Path()));
+    EXPECT_EQ(treeOf(state)["state.json"] + treeOf(state)["bridge/last-values"], "21");
 }
 
 TEST(Restore, CanBeCancelledUntilItBegins) {
