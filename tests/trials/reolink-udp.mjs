@@ -34,6 +34,24 @@ trial("with 5 % lost and 5 % swapped, a document and 20 MB of video arrive whole
     assert(seconds > 5, `given up after ${seconds} s`);  // it is 10 s from the last packet, which may have been a while ago
 });
 
+trial("a sleeping camera keeps its battery level over a restart; one on the mains has none from the next start on", async home => {
+    const [shed, porch] = await Promise.all([
+        startCamera(home, "Shed", { uid }),
+        startCamera(home, "Porch", { uid: "95270000ABCDEFGI", battery: null }),
+    ]);
+    const { box, phone } = await startBox(home, shed.account, { others: [porch.account] });
+    const visitor = await home.homekit(box, { bridge: "Porch" });
+    const level = await phone.find("Shed", "battery-level");
+    await level.becomes(87);
+    await box.logged(/reolink Porch: has no battery/);
+    await assert.rejects((await visitor.find("Porch", "battery-level")).read());
+
+    await shed.fake.ask("set", JSON.stringify({ dead: true }));
+    await box.restart();
+    assert.equal(await level.read(), 87);
+    await assert.rejects(visitor.find("Porch", "battery-level"));
+});
+
 trial("a stranger who answers for a camera, and refuses the login, doesn't keep it out", async home => {
     const { account, host, main } = await startCamera(home, "Shed", { uid });
     const stranger = await startCamera(home, "Bulb", { uid, password: "another's" });

@@ -94,6 +94,7 @@ void Device::addShutoff(hap::Builder& builder, const std::string& name) {
 void Device::addDetector(hap::Builder& builder, const std::string& name) {
     const auto charging = hap::ChargingState();
     charging->Update(notChargeable);
+    batteryLevel->ComesLate = lowBattery->ComesLate = true;  // not every answer has them
     builder.AddPrimary("leak", hap::service::LeakSensor, {hap::Name(name), leak, leakFault});
     builder.Add("temperature", hap::service::TemperatureSensor,
                 {hap::Name(name + " Temperature"), temperature, temperatureFault});

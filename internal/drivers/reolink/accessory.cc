@@ -54,7 +54,7 @@ Accessory::Accessory(const Context& parent, Account camera, hap::IDSource& ids,
       life(parent),
       builder(ids, Saved.DeviceKey(), information(Saved)),
       sessions(life, reporting(std::move(options.Dial))),
-      battery(logf),
+      battery(logf, std::move(options.OnMains)),
       // Only Close ends the source's streams. If `life` ended them, the views' summaries would
       // blame the camera for a stop of the program.
       source(life.Detached(), Saved, sessions, battery, logf, std::move(options.OnSize)),
@@ -95,12 +95,12 @@ void Accessory::addServices(const Logf& plainLog) {
         motion->SetFault(Saved.KeepAwake);
         recorder = cam->EnableRecording(place, motion->Service);
     }
-    if (Saved.HasBattery()) battery.AddTo(builder);
+    if (Saved.ShowsBattery()) battery.AddTo(builder);
     for (const auto& view : Saved.Views) steering.AddSwitch(builder, view);
 }
 
 void Accessory::Start() {
-    if (Saved.HasBattery()) {
+    if (Saved.ShowsBattery()) {
         batteryWatch.emplace(life, "reolink battery",
                              [this](const Context& context) { battery.Watch(context, sessions); });
     }

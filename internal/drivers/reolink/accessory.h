@@ -20,9 +20,11 @@ struct AccessoryOptions {
     Dialer Dial;
     tarnwel::Logf Logf;
     Duration PictureLife{};  // 0 means the default
-    // Called with values to save for the next start; see Source and Steering. Both are optional.
+    // Called with values to save for the next start; see Source, Steering and Battery. All are
+    // optional.
     std::function<void(const PictureSize&)> OnSize = {};
     std::function<void(const std::vector<protocol::View>&)> OnViews = {};
+    std::function<void()> OnMains = {};
 };
 
 // One camera in Home. A wired one that isn't kept awake has no thread, timer or connection while

@@ -241,6 +241,16 @@ TEST_F(ReolinkCamera, TheBatteryIsReadAfterTwelveHoursWithoutAReading) {
               "reolink Yard: battery 20%\n");
 }
 
+TEST_F(ReolinkCamera, OneWithoutABatteryIsAskedForItOnce) {
+    Camera.Answer(command::Battery, "", 405);
+    Make({.UID = "95270000ABCDEFGH"});
+    ASSERT_TRUE(Log.Await("has no battery"));
+    ASSERT_TRUE(Made->Picture(Root));
+    Clock.Advance(24h);
+    EXPECT_EQ(Camera.Take(), "dial, battery, logout, dial, snap main, logout");
+    EXPECT_FALSE(Char(hap::service::Battery, type::BatteryLevel).IsKnown());
+}
+
 TEST_F(ReolinkCamera, KeepingAwakeBacksOffAndShowsAFault) {
     Camera.SetUnreachable(true);
     Make({.Serial = "7", .KeepAwake = true});

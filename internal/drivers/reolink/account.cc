@@ -41,6 +41,7 @@ void Describe(json::Fields& fields, Account& account) {
     fields("hook", account.Hook, json::OmitEmpty);
     fields("mail", account.Mail, json::OmitEmpty);
     fields("keep_awake", account.KeepAwake, json::OmitEmpty);
+    fields("on_mains", account.OnMains, json::OmitEmpty);
     fields("secure_video", account.SecureVideo, json::OmitEmpty);
     fields("main_width", account.MainWidth, json::OmitEmpty);
     fields("main_height", account.MainHeight, json::OmitEmpty);

@@ -28,6 +28,7 @@ struct Account {
     std::string Mail;  // mailbox that it writes to
     bool KeepAwake = false;
 
+    bool OnMains = false;      // it has a UID, but no battery
     bool SecureVideo = false;  // offered to Home as an H.265 camera
     // The main stream's size and frame rate; 0 unless they differ from the defaults.
     int MainWidth = 0;
@@ -39,6 +40,7 @@ struct Account {
     std::string DeviceKey() const;
     net::Address Addr() const;  // none if Address isn't valid
     bool HasBattery() const { return !UID.empty(); }
+    bool ShowsBattery() const { return HasBattery() && !OnMains; }
     bool Records() const { return !Hook.empty() || !Mail.empty() || KeepAwake || SecureVideo; }
     // Compares the UIDs, or the serial numbers if a UID is missing.
     bool Same(const Account& other) const;

@@ -22,11 +22,12 @@ void Battery::AddTo(hap::Builder& builder) {
     level = hap::BatteryLevel();
     charging = hap::ChargingState();
     low = hap::StatusLowBattery();
+    for (const auto& one : {level, charging, low}) one->ComesLate = true;  // it may sleep for hours
     builder.Add("battery", hap::service::Battery, {level, charging, low});
 }
 
 void Battery::Refresh(const Context& context, protocol::Conn& conn) {
-    if (level) std::ignore = read(context, conn);
+    if (level && !isMissing) std::ignore = read(context, conn);
 }
 
 void Battery::ReadIfNever(const Context& context, protocol::Conn& conn) {
@@ -42,6 +43,7 @@ void Battery::Watch(const Context& context, Sessions& sessions) {
             if (wait > 0s) continue;
         }
         const auto outcome = sessions.RunSettings(Scope(context, readTimeout), request);
+        if (isMissing) return;
         const auto why = outcome ? "" : outcome.error().Text();
         if (!outcome && why != logged && !Is(outcome.error(), ErrCancelled)) {
             logf("battery not read: {}; trying again", why);
@@ -52,15 +54,23 @@ void Battery::Watch(const Context& context, Sessions& sessions) {
 }
 
 Result<void> Battery::read(const Context& context, protocol::Conn& conn) {
-    TRY(const auto reading, protocol::ReadBattery(context, conn));
-    level->SetValue(reading.Percent);
-    charging->SetValue(reading.Charging ? 1 : 0);
-    low->SetValue(reading.Low || reading.Percent < lowBelowPercent ? 1 : 0);
+    const auto reading = protocol::ReadBattery(context, conn);
+    if (!reading) {
+        const bool isRefused = Is(reading.error(), protocol::ErrNoBattery) && !level->IsKnown();
+        if (isRefused && !isMissing.exchange(true)) {
+            logf("has no battery; Home shows none from the next start");
+            if (onNone) onNone();
+        }
+        return reading.error();
+    }
+    level->SetValue(reading->Percent);
+    charging->SetValue(reading->Charging ? 1 : 0);
+    low->SetValue(reading->Low || reading->Percent < lowBelowPercent ? 1 : 0);
 
     MutexLock lock(mutex);
     const bool first = !std::exchange(readAt, context.Time().Now().Mono);
     lock.Unlock();
-    if (first) logf("battery {}%", reading.Percent);
+    if (first) logf("battery {}%", reading->Percent);
     return {};
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <functional>
 #include <optional>
 
 #include "homekit/hap/builder.h"
@@ -13,7 +15,10 @@ namespace tarnwel::reolink {
 // Any thread may call it. It does nothing unless AddTo was called; for wired cameras it never is.
 class Battery {
 public:
-    explicit Battery(Logf logf) : logf(std::move(logf)) {}
+    // `onNone` is called when the camera has refused to tell the level and never told one: it is on
+    // the mains. Then it isn't asked again.
+    explicit Battery(Logf logf, std::function<void()> onNone = {})
+        : logf(std::move(logf)), onNone(std::move(onNone)) {}
 
     void AddTo(hap::Builder& builder);  // before any other call
 
@@ -28,10 +33,12 @@ private:
     std::optional<MonoTime> lastRead() const;
 
     const Logf logf;
+    const std::function<void()> onNone;
     hap::CharacteristicPtr level, charging, low;
 
     mutable Mutex mutex;
     std::optional<MonoTime> readAt GUARDED_BY(mutex);
+    std::atomic<bool> isMissing = false;
 };
 
 }  // namespace tarnwel::reolink

@@ -44,11 +44,15 @@ AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
             world, camera.Label(),
             Format("{} saved views; Home has their switches from the next start", views.size()));
     };
+    const auto onMains = [world, camera] {
+        remember(world, camera, [](Account& saved) { saved.OnMains = true; });
+    };
     return {.Dial = OnlyTo(camera, world, NetDialer(camera, moved)),
             .Logf = env.Logf,
             .PictureLife = camera.HasBattery() ? env.Settings.PicturePeriod : Duration(),
             .OnSize = sized,
-            .OnViews = viewsRead};
+            .OnViews = viewsRead,
+            .OnMains = onMains};
 }
 
 Result<Accessory*> publish(const driver::Env& env, driver::Running& running,
@@ -112,7 +116,7 @@ Result<driver::Running> start(const driver::Env& env) {
 }
 
 cards::Account accountRow(const Account& camera) {
-    const auto* kind = camera.HasBattery() ? "battery camera" : "camera";
+    const auto* kind = camera.ShowsBattery() ? "battery camera" : "camera";
     return {.Kind = "Reolink",
             .Name = camera.Label(),
             .Detail = camera.Model.empty() ? kind : camera.Model};
@@ -137,8 +141,9 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry,
-                                       {"address", "main_width", "main_height", "main_fps"});
+                return driver::Entries(
+                    Accounts, lists, savedEntry,
+                    {"address", "on_mains", "main_width", "main_height", "main_fps"});
             },
     };
 }

@@ -96,7 +96,8 @@ CameraAccessory::CameraAccessory(Login& login, const Item& item, hap::IDSource& 
     // Home drops its settings for an accessory whose services change, so a camera keeps its first
     // ones.
     if (item.Battery.value_or(true) || item.ShowsBattery) {
-        level->SetValue(100);  // until it is known, or for good if there is no battery
+        // Without a battery it stays full.
+        for (const auto& one : {level, charging, low}) one->ComesLate = item.Battery == true;
         builder.Add("battery", hap::service::Battery, {level, charging, low});
     }
 }

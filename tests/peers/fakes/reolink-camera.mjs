@@ -237,7 +237,7 @@ export const handlers = {
     }),
     190: steering(() => body({ PtzPreset: { channelId: 0, presetList: { preset: state.views } } })),
     [keepAlive]: () => {},
-    253: ofChannel((session, request) => (state.uid ? session.send(request, 200, body({ BatteryInfo: state.battery })) : session.send(request, 405))),
+    253: ofChannel((session, request) => (state.uid && state.battery ? session.send(request, 200, body({ BatteryInfo: state.battery })) : session.send(request, 405))),
 };
 
 // The channel's documents come behind an extension, the host's without one.

@@ -102,7 +102,9 @@ Result<void> SetPassword(const Context& context, Conn& conn, std::string_view us
 
 Result<Battery> ReadBattery(const Context& context, Conn& conn) {
     TRY(const auto reply, conn.ChannelCommand(context, command::Battery));
-    if (reply.Status != status::Ok) return Errorf("reolink: battery: status {}", reply.Status);
+    if (reply.Status != status::Ok) {
+        return Error(Format("reolink: battery: status {}", reply.Status), ErrNoBattery);
+    }
     return ParseBattery(reply.Document);
 }
 

@@ -39,6 +39,8 @@ struct Battery {
     bool Full = false;
     bool Low = false;
 };
+// Fails with ErrNoBattery if the camera refuses to tell.
+inline constexpr ErrorKind ErrNoBattery{"reolink: no battery"};
 Result<Battery> ReadBattery(const Context& context, Conn& conn);
 Result<Battery> ParseBattery(std::string_view document);
 
