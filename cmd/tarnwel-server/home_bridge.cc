@@ -12,6 +12,7 @@ namespace tarnwel {
 namespace {
 
 constexpr Duration lastCommandsTime = std::chrono::milliseconds(1500);
+constexpr Duration firstAnswersTime = std::chrono::seconds(5);  // of the devices at home
 
 std::vector<ui::Device> devicesOf(const bridgerun::Served& bridge) {
     std::vector<ui::Device> devices;
@@ -126,6 +127,10 @@ Result<std::vector<matterbridge::Source>> homekitSide::mirrorSources() const {
     const bool wasNone = !last && Is(last.error(), system::ErrNotFound);
     if (wasNone && !shared.options.settings.Bridge) return std::vector<matterbridge::Source>();
     return last;
+}
+
+void homekitSide::awaitDevices(const Context& context) const {
+    if (mirror) mirror->AwaitDevices(Scope(context, firstAnswersTime));
 }
 
 std::optional<ui::BridgeStatus> homekitSide::status() const {

@@ -22,6 +22,10 @@ public:
     // node answered.
     bool lacksMirrored = false;
 
+    // Until the mirrored devices have told their state, or for some seconds. Hubs that were told
+    // that of the last run would run their rules when it changes.
+    void awaitDevices(const Context& context) const;
+
     // For the web page.
     void offer(ui::Config& config) const;
     std::optional<ui::BridgeStatus> status() const;

@@ -61,7 +61,8 @@ Result<void> serve(Scope& running, const options& given, ui::Logs& logs, const L
     // everything that reports through it.
     const Thread answering("matter", [&] {
         if (homekit.lacksMirrored) return;
-        if (const auto ended = node.Serve(); !ended) running.Cancel(ended.error());
+        const auto settle = [&](const Context& context) { homekit.awaitDevices(context); };
+        if (const auto ended = node.Serve(settle); !ended) running.Cancel(ended.error());
     });
     const atEnd closeNode{[&] { node.Close(); }};
     const Worker clock(root, "helper", [&](const Context& context) { helper.Run(context); });

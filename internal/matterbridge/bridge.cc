@@ -17,6 +17,7 @@ namespace {
 
 constexpr dm::DeviceType bridgedNode{0x0013, 3};
 constexpr size_t maxName = 32;  // octets
+constexpr Duration lookPeriod = std::chrono::milliseconds(100);
 
 // A service that can be mirrored.
 struct candidate : shownService {
@@ -170,6 +171,15 @@ Result<void> Bridge::Add(const AddEndpoint& add, uint16_t parent, const NewGroup
         one->follow();
     }
     return {};
+}
+
+void Bridge::AwaitDevices(const Context& context) {
+    const auto isUnheard = [](const auto& one) {
+        return one->of.accessory->Presence() == hap::Presence::Unheard;
+    };
+    while (std::ranges::any_of(links, isUnheard) && Sleep(context, lookPeriod)) {
+    }
+    copyChanges();
 }
 
 void Bridge::Sync() {

@@ -37,6 +37,8 @@ public:
     // missing forgets it.
     Result<void> Add(const AddEndpoint& add, uint16_t parent, const NewGroups& groups);
 
+    // Returns when each device has been heard since the start, or is away.
+    void AwaitDevices(const Context& context);
     size_t Len() const { return links.size(); }
     // Waits until all changes so far, on either side, show on both.
     void Sync();

@@ -504,6 +504,25 @@ TEST_F(Mirror, TheLastRunsValuesStandUntilTheDeviceSpeaks) {
     }
 }
 
+TEST_F(Mirror, AwaitsEachDevicesFirstWord) {
+    const auto door = hap::ContactState();
+    door->Restore(0);
+    accessory = add(service::ContactSensor, {door});
+    accessory->Await();
+    start();
+    Signal done;
+    const Thread caller("caller", [&] {
+        mirror->AwaitDevices(Context::Root(clock));
+        done.Set();
+    });
+    clock.AwaitTimer(100ms);
+    door->SetValue(1);
+    accessory->Answered();
+    clock.Advance(100ms);
+    EXPECT_TRUE(done.Wait(patience));
+    EXPECT_EQ(cluster(booleanState).Read(0), "false");
+}
+
 // A sensor whose cover is off may still find water.
 TEST_F(Mirror, AFaultIsNoAbsence) {
     const auto leak = hap::LeakDetected();

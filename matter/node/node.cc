@@ -131,8 +131,12 @@ Result<void> Node::AddEndpoint(dm::Endpoint endpoint) {
     return tree->AddEndpoint(std::move(endpoint));
 }
 
-Result<void> Node::Serve() {
-    for (const auto& one : server->Pending()) callBack({one.FabricIndex, one.NodeID});
+Result<void> Node::Serve(std::function<void(const Context&)> settle) {
+    const auto callAllBack = [this, settle = std::move(settle)] {
+        if (settle) settle(life);
+        for (const auto& one : server->Pending()) callBack({one.FabricIndex, one.NodeID});
+    };
+    if (!threads.Start("matter settle", callAllBack)) callAllBack();
     // Groups are also joined on an interface that appears later or comes back.
     const auto watch = net::InterfaceWatch::Start(life, [this] {
         refreshGroups();
