@@ -19,16 +19,29 @@ Login savedLogin(const driver::World& world, const std::string& host) {
 
 // Stores the login that worked in `board`.
 Result<BoardInfo> probe(const Context& context, const driver::World& world, Account& board) {
-    auto info = Client(world, board.Host, board.Login).Probe(context);
-    if (!info && Is(info.error(), ErrPassword) && board.Login.Password.empty()) {
-        board.Login = savedLogin(world, board.Host);
-        if (!board.Login.Password.empty()) {
-            info = Client(world, board.Host, board.Login).Probe(context);
-        }
+    const auto saved = savedLogin(world, board.Host);
+    const auto ask = [&] {
+        board.Login.Digest = saved.Digest;
+        const Client client(world, board.Host, board.Login);
+        auto info = client.Probe(context);
+        if (client.AsksForDigest()) board.Login.Digest = true;
+        return info;
+    };
+    auto info = ask();
+    if (!info && Is(info.error(), ErrPassword) && board.Login.Password.empty() &&
+        !saved.Password.empty()) {
+        board.Login = saved;
+        info = ask();
     }
     if (info) return info;
     if (Is(info.error(), ErrPassword)) {
         return Error("the ratgdo wants its web password; type it and try again");
+    }
+    if (Is(info.error(), ErrInClear)) {
+        return Errorf(
+            "whoever answers at {} wants the ratgdo's password in the clear, which the "
+            "ratgdo never did. If that is right, remove the ratgdo first",
+            board.Host);
     }
     return Error("no ratgdo garage door answers at " + board.Host);
 }
@@ -42,6 +55,7 @@ void Describe(json::Fields& fields, Account& account) {
     fields("mac", account.MAC, json::OmitEmpty);
     fields("user", account.Login.User, json::OmitEmpty);
     fields("password", account.Login.Password, json::OmitEmpty);
+    fields("digest", account.Login.Digest, json::OmitEmpty);
     fields("firmware", account.Firmware, json::OmitEmpty);
     fields("features", account.Features, json::OmitEmpty);
 }
@@ -61,7 +75,6 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
         auto& place = driver::RecordOf(saved, fresh.Host, fresh.MAC);
         fresh.ID = place.ID;
         if (fresh.Name.empty()) fresh.Name = place.Name;
-        if (fresh.Login.Password.empty()) fresh.Login = place.Login;
         if (fresh.Firmware.empty()) fresh.Firmware = place.Firmware;
         // Features that it doesn't report this time stay, since Home would forget their rooms and
         // automations.
@@ -72,6 +85,15 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
         return {};
     }));
     return fresh;
+}
+
+void KeepDigest(const driver::World& world, const std::string& id) {
+    const auto kept = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
+        const auto board = std::ranges::find(saved, id, &Account::ID);
+        if (board != saved.end()) board->Login.Digest = true;
+        return {};
+    });
+    if (!kept) world.Logf("ratgdo: {}", kept.error());
 }
 
 }  // namespace tarnwel::ratgdo

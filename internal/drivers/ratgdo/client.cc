@@ -34,7 +34,6 @@ constexpr auto requestTimeout = 8s;
 constexpr size_t maxAnswerSize = 4096;
 constexpr size_t maxEventSize = 1 << 20;
 constexpr auto probeTimeout = 8s;
-constexpr auto untilFirstEvent = 3s;
 constexpr auto afterLastEvent = 1500ms;
 
 // A board has few sockets, and a command on a kept connection that had died would be sent twice.
@@ -44,6 +43,11 @@ http::ClientOptions webOptions(std::function<Result<void>()> maySend = {}) {
 
 const http::Response& headOf(const http::Response& answer) { return answer; }
 const http::Response& headOf(const http::StreamedResponse& answer) { return answer.Head; }
+
+bool isDigest(std::string_view challenge) {
+    constexpr std::string_view digest = "Digest ";
+    return SameIgnoringCase(challenge.substr(0, digest.size()), digest);
+}
 
 void learn(BoardInfo& info, const EntityState& report) {
     const auto what = report.Kind();
@@ -102,11 +106,10 @@ struct event {
 
 std::string Authorization(const Login& login, std::string_view challenge, std::string_view method,
                           std::string_view path, std::string_view nonce) {
-    constexpr std::string_view digest = "Digest ";
-    if (!SameIgnoringCase(challenge.substr(0, digest.size()), digest)) {
+    if (!isDigest(challenge)) {
         return "Basic " + EncodeBase64(AsBytes(login.User + ":" + login.Password));
     }
-    challenge.remove_prefix(digest.size());
+    challenge.remove_prefix(challenge.find(' '));
     const auto asked = [&](std::string_view name) { return http::Parameter(challenge, name, ','); };
     const auto realm = asked("realm");
     const auto theirs = asked("nonce");
@@ -214,15 +217,25 @@ http::ClientRequest Client::request(std::string method, const std::string& path)
 }
 
 template <class Send>
-auto Client::ask(const std::string& method, const std::string& path, const Send& send) const {
+auto Client::ask(const std::string& method, const std::string& path, const Send& send) const
+    -> decltype(send(http::ClientRequest())) {
     auto answer = send(request(method, path));
     if (!answer || headOf(*answer).Status != 401 || login.Password.empty()) return answer;
-    {
-        const auto asked = headOf(*answer).Headers.Get("WWW-Authenticate");
-        const MutexLock lock(mutex);
-        challenge = asked.empty() ? "Basic" : asked;
-    }
+    const auto accepted = accept(headOf(*answer).Headers.Get("WWW-Authenticate"));
+    if (!accepted) return accepted.error();
     return send(request(method, path));
+}
+
+Result<void> Client::accept(std::string_view asked) const {
+    const MutexLock lock(mutex);
+    if (!isDigest(asked) && (login.Digest || isDigest(challenge))) return ErrInClear;
+    challenge = asked.empty() ? "Basic" : asked;
+    return {};
+}
+
+bool Client::AsksForDigest() const {
+    const MutexLock lock(mutex);
+    return isDigest(challenge);
 }
 
 Result<void> Client::Command(const Context& context, const Entity& entity,
@@ -251,7 +264,7 @@ Error Client::Events(const Context& context, const OnState& onState) const {
 // it isn't the board's own, so the board's report counts more; older firmware has none.
 Result<void> Client::Confirm(const Context& context, const std::string& mac) const {
     const Scope limited(context, probeTimeout);
-    Scope listening(limited, untilFirstEvent);
+    Scope listening(limited);
     BoardInfo info;
     std::string found;
     bool heard = false;
@@ -269,12 +282,12 @@ Result<void> Client::Confirm(const Context& context, const std::string& mac) con
 
 Result<BoardInfo> Client::Probe(const Context& context) const {
     const Scope limited(context, probeTimeout);
-    Scope listening(limited, untilFirstEvent);
+    Scope listening(limited);
     BoardInfo info;
     bool door = false;
     const auto why = Events(listening, [&](const EntityState& report) {
-        listening.SetLimit(afterLastEvent);
         door = door || report.Kind() == kind::Door;
+        if (door) listening.SetLimit(afterLastEvent);
         learn(info, report);
     });
     if (!door) return why;

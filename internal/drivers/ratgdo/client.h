@@ -16,11 +16,15 @@
 namespace tarnwel::ratgdo {
 
 inline constexpr ErrorKind ErrPassword{"ratgdo: the board wants its web password"};
+// Any device in the network could ask so. See Login::Digest.
+inline constexpr ErrorKind ErrInClear{
+    "ratgdo: whoever answers wants the web password in the clear, which the board never did"};
 
-// What a person has set for the board's web server. Both are empty if it asks for nothing.
+// What a person has set for the board's web server. Both texts are empty if it asks for nothing.
 struct Login {
     std::string User;
     std::string Password;
+    bool Digest = false;  // the board has asked for Digest, so the password is never sent as it is
 };
 
 // Answers a server's challenge ("WWW-Authenticate") with the value of "Authorization" for this
@@ -94,12 +98,15 @@ public:
     Result<void> Confirm(const Context& context, const std::string& mac) const;
     // Listens until the board has reported everything. Fails unless it has a door.
     Result<BoardInfo> Probe(const Context& context) const;
+    bool AsksForDigest() const;
 
 private:
     http::ClientRequest request(std::string method, const std::string& path) const;
+    Result<void> accept(std::string_view asked) const;
     // Sends the request, and once more if the board refuses it with a challenge.
     template <class Send>
-    auto ask(const std::string& method, const std::string& path, const Send& send) const;
+    auto ask(const std::string& method, const std::string& path, const Send& send) const
+        -> decltype(send(http::ClientRequest()));
 
     const std::string host;
     const ratgdo::Login login;

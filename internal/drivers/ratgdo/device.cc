@@ -14,6 +14,7 @@ namespace {
 constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::chrono::minutes(1)};
 
 constexpr Duration restOfScene = std::chrono::seconds(3);
+constexpr Duration untilOpenerIsReached = std::chrono::seconds(10);
 
 constexpr ErrorKind errNewNeighbor{"the hardware address at its IP address has changed"};
 
@@ -30,16 +31,17 @@ constexpr hap::FlagMaker obstructionDetected{.Type = hap::characteristic::Obstru
 
 Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
+      world(env),
       account(std::move(saved)),
       client(env, account.Host, account.Login, [this] { return checkNeighbor(); }),
-      logf(env.Logf),
       current(currentDoorState()),
       target(env.Ctx.Time(), targetDoorState(), driver::Hold::DevicePatience),
       obstruction(obstructionDetected()),
       lightOn(env.Ctx.Time(), hap::On(), driver::Hold::DevicePatience),
       lockCur(hap::LockCurrentState()),
       lockTarget(env.Ctx.Time(), hap::LockTargetState(), driver::Hold::DevicePatience),
-      motion(hap::MotionDetected()) {
+      motion(hap::MotionDetected()),
+      doubtOver(life.Time(), [this] { believeOpen(); }) {
     target.Char->OnWrite = [this](const hap::Value& value) {
         return moveDoor(value.WholeOr() == open);
     };
@@ -117,7 +119,7 @@ Result<void> Device::command(std::string_view what, std::string_view action) {
         TRY(identify(life));
         done = client.Command(life, entity, action);
     }
-    if (!done) logf("ratgdo: {} {}: {}", what, action, done.error());
+    if (!done) world.Logf("ratgdo: {} {}: {}", what, action, done.error());
     return done;
 }
 
@@ -135,11 +137,16 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
     TRY(identify(context));
     bool first = true;
     const auto onState = [&](const EntityState& state) {
-        apply(state);
+        apply(state, first);
         const bool isDoor = state.Kind() == kind::Door && state.Door();
-        if (isDoor && std::exchange(first, false)) heard();
+        if (!isDoor || !std::exchange(first, false)) return;
+        heard();
+        if (client.AsksForDigest() && !account.Login.Digest) KeepDigest(world, account.ID);
     };
-    return client.Events(context, onState);
+    auto why = client.Events(context, onState);
+    const MutexLock lock(showing);
+    inDoubt = false;
+    return why;
 }
 
 // The address may now belong to another board, or this board may use a Wi-Fi repeater. Only an open
@@ -160,7 +167,7 @@ Result<void> Device::identify(const Context& context) {
     return confirmed;
 }
 
-void Device::apply(const EntityState& report) {
+void Device::apply(const EntityState& report, bool isFirst) {
     const auto what = report.Kind();
     if (what.empty()) return;
     {
@@ -168,12 +175,30 @@ void Device::apply(const EntityState& report) {
         entities[what] = report.Address();
     }
     if (what == kind::Door) {
-        if (const auto state = report.Door()) showDoor(*state);
+        if (const auto state = report.Door()) hearDoor(*state, isFirst);
     }
     if (what == kind::Lock) showLock(UpperCase(report.State));
     if (what == kind::Light) lightOn.Report(report.On());
     if (what == kind::Motion) motion->SetValue(report.On());
     if (what == kind::Obstruction) obstruction->SetValue(report.On());
+}
+
+// A board that has just started says "open" until it has reached the opener. So when the first word
+// of a connection is that a closed door is open, it counts only if it lasts.
+void Device::hearDoor(DoorState state, bool isFirst) {
+    const MutexLock lock(showing);
+    if (state != DoorState::Open) {
+        inDoubt = false;
+    } else if (isFirst && current->IsKnown() && current->Value().WholeOr() == closed) {
+        inDoubt = true;
+        doubtOver.Set(untilOpenerIsReached);
+    }
+    if (!inDoubt) showDoor(state);
+}
+
+void Device::believeOpen() {
+    const MutexLock lock(showing);
+    if (std::exchange(inDoubt, false)) showDoor(DoorState::Open);
 }
 
 void Device::showDoor(DoorState state) {

@@ -29,14 +29,16 @@ private:
                        std::string_view action);
     Result<void> send(std::string_view what, std::string_view action);
     Result<void> command(std::string_view what, std::string_view action);
-    void apply(const EntityState& report);
-    void showDoor(DoorState state);
+    void apply(const EntityState& report, bool isFirst);
+    void hearDoor(DoorState state, bool isFirst);
+    void believeOpen();
+    void showDoor(DoorState state) REQUIRES(showing);
     void showLock(const std::string& state);
 
     const Context life;
+    const driver::World world;
     const Account account;
     const Client client;
-    const Logf logf;
 
     // The accessory has only the features that the board had when it was added.
     const hap::CharacteristicPtr current;
@@ -56,6 +58,12 @@ private:
     std::string neighbor GUARDED_BY(mutex);  // the hardware address in the neighbour table
     std::map<std::string_view, Entity> entities GUARDED_BY(mutex);  // by kind
     DoorState door GUARDED_BY(mutex) = DoorState::Closed;
+
+    // Whether a board that says "open" has just started. Guarded by its own mutex, which also orders
+    // what the loop and the timer show.
+    Mutex showing;
+    bool inDoubt GUARDED_BY(showing) = false;
+    Timer doubtOver;
 };
 
 }  // namespace tarnwel::ratgdo

@@ -109,7 +109,10 @@ driver::Driver Driver() {
         .Start = [](const auto& env) { return driver::StartEach<Device>(env, Accounts); },
         .Integration = makeCards,
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
-        .Saved = [](const auto& lists) { return driver::Entries(Accounts, lists, savedEntry); },
+        .Saved =
+            [](const auto& lists) {
+                return driver::Entries(Accounts, lists, savedEntry, {"digest"});
+            },
         .Linked = linked,
     };
 }

@@ -132,6 +132,25 @@ TEST_F(Ratgdo, FollowsTheBoard) {
     }
 }
 
+TEST_F(Ratgdo, ABoardThatHasJustStartedSaysOpenOfAClosedDoor) {
+    after(state(R"("id":"cover-door","state":"CLOSED")"));
+    const auto open = state(R"("id":"cover-door","state":"OPEN","current_operation":"IDLE")");
+    const struct {
+        std::string events;
+        const char* want;
+    } cases[] = {
+        {open + state(R"("id":"binary_sensor-obstruction","value":true)"), "33=1 34=1 35=true"},
+        {open + state(R"("id":"cover-door","current_operation":"OPENING")"), "33=2 34=0"},
+    };
+    for (const auto& c : cases) {
+        home.Web.Answer("http://[::1]/events", Reply(c.events));
+        home.Clock.Advance(2s);  // the next connection
+        EXPECT_TRUE(kit::Eventually([&] {
+            return kit::ValuesText(*home.Running.Accessories.at(0)).starts_with(c.want);
+        })) << c.want;
+    }
+}
+
 TEST_F(Ratgdo, ATapDuringMotionStopsTheDoor) {
     after(
         state(R"("id":"cover-door","name_id":"cover/Garage Door","current_operation":"CLOSING")"));
@@ -213,9 +232,32 @@ TEST_F(Ratgdo, AddingAgainKeepsIDNameAndPassword) {
     EXPECT_TRUE(add("a", " Barn ", "pw\n").starts_with("saved Barn at a;"));
     EXPECT_TRUE(add("a", "", "\n").starts_with("saved Barn at a;"));
     EXPECT_TRUE(add("b", "", "\n").starts_with("saved Barn at b;"));
-    EXPECT_EQ(home.AccountsText(),
-              R"({"ratgdo":[{"id":"aabbcc001122","host":"b","name":"Barn",)"
-              R"("mac":"aa:bb:cc:00:11:22","password":"pw","features":["lock"]}]})");
+    EXPECT_EQ(home.AccountsText(), R"({"ratgdo":[{"id":"aabbcc001122","host":"b","name":"Barn",)"
+                                   R"("mac":"aa:bb:cc:00:11:22","features":["lock"]}]})")
+        << "whoever asks for no password inherits none";
+}
+
+TEST_F(Ratgdo, ThePasswordIsNeverSentInTheClearToABoardThatHasAskedForDigest) {
+    std::string challenge = R"(Digest realm="ratgdo", nonce="1", qop="auth")";
+    std::string heard;
+    home.Web.Handle("http://[::1]/", [&](const Context&, const http::ClientRequest& request) {
+        const auto said = request.Headers.Get("Authorization");
+        heard += said.substr(0, said.find(' ')) + ";";
+        auto answer =
+            Reply(state(R"("id":"cover-door","state":"CLOSED")"), said.empty() ? 401 : 200);
+        answer.Headers.Set("WWW-Authenticate", challenge);
+        return answer;
+    });
+    const auto add = [&] { return home.Run({"add", "-host=::1"}, "pw\n"); };
+    EXPECT_NE(add().find("saved Garage Door"), std::string::npos);
+    EXPECT_EQ(std::exchange(heard, ""), ";Digest;");
+
+    challenge = R"(Basic realm="Login Required")";
+    EXPECT_NE(add().find("in the clear"), std::string::npos);
+    EXPECT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(kit::Eventually([&] { return !why().empty(); }));
+    EXPECT_EQ(why(), ErrInClear.Text);
+    EXPECT_EQ(heard, ";;");
 }
 
 }  // namespace
