@@ -18,6 +18,8 @@ namespace tarnwel::hap {
 namespace {
 
 constexpr size_t maxConnections = 128;
+// After this, another device may take the place of the one in pair-setup.
+constexpr auto setupSilence = std::chrono::seconds(30);
 constexpr size_t maxModelSize = 252;  // with "md=" 255, the limit of an advertised entry
 
 }  // namespace
@@ -231,12 +233,23 @@ void Server::identify() const {
 
 std::optional<pair::Code> Server::enterSetup(const connection& by) {
     const auto device = net::DeviceOf(by.peer());
-    const MutexLock lock(mutex);
-    if (settingUp == &by) return {};
-    if (Paired()) return pair::Code::Unavailable;
-    if (!wrongCodes.Allowed(device, clock.Now().Mono)) return pair::Code::MaxTries;
-    if (settingUp != nullptr) return pair::Code::Busy;
-    settingUp = &by;
+    MutexLock lock(mutex);
+    const auto now = clock.Now().Mono;
+    if (settingUp != &by) {
+        if (Paired()) return pair::Code::Unavailable;
+        if (!wrongCodes.Allowed(device, now)) return pair::Code::MaxTries;
+        const bool isFree =
+            settingUp == nullptr || (now - setupHeard >= setupSilence && device != setupDevice);
+        if (!isFree) {
+            const std::string holder = settingUp->peer();
+            lock.Unlock();
+            log("hap: {} can't pair yet, since {} has begun to", by.peer(), holder);
+            return pair::Code::Busy;
+        }
+        settingUp = &by;
+        setupDevice = device;
+    }
+    setupHeard = now;
     return {};
 }
 

@@ -117,6 +117,8 @@ private:
     std::map<std::string, Scope> pairings GUARDED_BY(mutex);  // by controller; see Session::Paired
 
     const connection* settingUp GUARDED_BY(mutex) = nullptr;  // the only one in pair-setup
+    std::string setupDevice GUARDED_BY(mutex);                // as net::DeviceOf
+    MonoTime setupHeard GUARDED_BY(mutex);                    // its last message
     Guesses wrongCodes GUARDED_BY(mutex);
 
     std::atomic<int> freeDriverThreads = 64;  // for the calls of drivers

@@ -276,6 +276,22 @@ TEST_F(HapServer, PairSetupIsForOneAtATime) {
     EXPECT_EQ(other.PairSetup(code), "ok");
 }
 
+TEST_F(HapServer, PairSetupPassesFromASilentDeviceToAnother) {
+    Controller stranger("stranger");
+    Controller again("stranger");
+    Controller phone("phone");
+    stranger.Connect(dialFrom("10.0.0.66"));
+    again.Connect(dialFrom("10.0.0.66"));
+    phone.Connect(dialFrom("10.0.0.5"));
+    ASSERT_EQ(stranger.Exchange("/pair-setup", kit::FromHex("000100 060101")).size(), 3U);
+    clock.Advance(30s - 1ms);
+    EXPECT_EQ(phone.PairSetup(code), "2: 7");
+    EXPECT_EQ(faults.Last(), "hap: 10.0.0.5 can't pair yet, since 10.0.0.66 has begun to");
+    clock.Advance(1ms);
+    EXPECT_EQ(again.PairSetup(code), "2: 7") << "a second connection gives no more time";
+    EXPECT_EQ(phone.PairSetup(code), "ok");
+}
+
 TEST_F(HapServer, AStrangerHasAMinute) {
     Controller phone("phone");
     pairAndJoin(phone);
