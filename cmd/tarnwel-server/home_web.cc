@@ -114,6 +114,9 @@ ui::Config webPage::config(ui::Logs& logs, discover::Runner* search) const {
     config.Version = programVersion;
     config.Site = update::OwnSite().Page;
     config.Dir = options.dir;
+    config.CheckSnapshot = [&clock = config.Clock](const snapshot::Snapshot& uploaded) {
+        return checkSnapshot(uploaded, clock);
+    };
     config.Command = command(options);
     config.DirArg = dirArgument(options.dir);
     config.Running = options.settings;

@@ -4,6 +4,9 @@
 #include <chrono>
 #include <utility>
 
+#include "internal/setupcode/setupcode.h"
+#include "matter/attest/attest.h"
+#include "matter/device/device.h"
 #include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel {
@@ -40,6 +43,30 @@ Error damagedState(const Error& why) {
 
 Result<void> saveState(const std::string& path, const stateFile& state) {
     return jsonfile::Save(path, state, {.FinalLineFeed = false});
+}
+
+namespace {
+
+Result<void> checkState(std::string_view content, Clock& clock) {
+    stateFile state;
+    TRY(jsonfile::DecodeInto(content, state));
+    TRY(auto maker, attest::BuiltIn());
+    TRY(device::Device::Create({.Attestation = std::move(maker)}, clock, state.Device));
+    return {};
+}
+
+}  // namespace
+
+Result<void> checkSnapshot(const snapshot::Snapshot& files, Clock& clock) {
+    const auto check = [&](const std::string& name, const auto& read) -> Result<void> {
+        const auto file = files.Files.find(name);
+        if (file == files.Files.end()) return {};
+        const auto done = read(AsText(file->second));
+        if (!done) return Wrap(name, done.error());
+        return {};
+    };
+    TRY(check("setup.json", setupcode::Parse));
+    return check("state.json", [&](std::string_view text) { return checkState(text, clock); });
 }
 
 stateFile nextRun(stateFile last, bool reset, WallTime now) {

@@ -11,6 +11,7 @@
 #include "base/mutex.h"
 #include "base/saver.h"
 #include "internal/helper/state.h"
+#include "internal/snapshot/snapshot.h"
 #include "matter/device/state.h"
 #include "matter/server/saved.h"
 #include "matter/sigma/fabric.h"
@@ -42,6 +43,10 @@ Result<stateFile> loadState(const std::string& path);
 // Adds advice for the person to the error.
 Error damagedState(const Error& why);
 Result<void> saveState(const std::string& path, const stateFile& state);
+
+// Fails unless a start can read these files' "setup.json" and "state.json": without them there would
+// be no page either, to restore another snapshot.
+Result<void> checkSnapshot(const snapshot::Snapshot& files, Clock& clock);
 
 // The number of events that a run may have. Beyond that, a next run whose clock fell back might use
 // the same numbers again, and controllers would ignore its events.

@@ -1,5 +1,6 @@
 #include "cmd/tarnwel-server/state_file.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -24,6 +25,28 @@ struct StateFile : testing::Test {
     Context Root = Context::Root(Clock);
     kit::Log Log;
 };
+
+TEST_F(StateFile, OnlyASnapshotWithWhichTheProgramStartsIsRestored) {
+    const std::string setup = R"({"passcode":20202021,"discriminator":1,"uniqueID":"A1"})";
+    const struct {
+        std::string setup;
+        std::string state;
+        const char* want;
+    } cases[] = {
+        {setup, R"({"NextIndex":2})", "ok"},
+        {R"({"passcode":"20202021","discriminator":1,"uniqueID":"A1"})", "{}", "setup.json: "},
+        {R"({"passcode":1234,"discriminator":1,"uniqueID":""})", "{}", "setup.json: not a valid"},
+        {setup, R"({"Fabrics":{}})", "state.json: "},
+        {setup, R"({"ACL":[{"FabricIndex":1}]})", "state.json: device: ACL entry"},
+        {setup, "null", "state.json: null"},
+    };
+    for (const auto& c : cases) {
+        const auto octets = [](std::string_view text) { return Copy(AsBytes(text)); };
+        const snapshot::Snapshot files{
+            .Files = {{"setup.json", octets(c.setup)}, {"state.json", octets(c.state)}}};
+        EXPECT_THAT(kit::Show(checkSnapshot(files, Clock)), testing::StartsWith(c.want));
+    }
+}
 
 TEST_F(StateFile, KeepsItsForm) {
     const auto none = loadState(Path);

@@ -18,11 +18,8 @@ bool isPasscode(uint32_t code) {
 
 Result<Setup> read(const std::string& path) {
     TRY(const auto content, files::Read(path));
-    auto setup = json::Decode<Setup>(AsText(content));
+    auto setup = Parse(AsText(content));
     if (!setup) return Wrap(path, setup.error());
-    if (!setup->Valid()) {
-        return Error(path + ": not a valid setup; delete it (and pair again) to make a new one");
-    }
     return setup;
 }
 
@@ -56,6 +53,14 @@ Result<PairingCodes> Setup::Codes() const {
     TRY(codes.QR, payload.QRCode());
     if (codes.Manual.size() == 11) codes.Manual.insert(7, "-").insert(4, "-");
     return codes;
+}
+
+Result<Setup> Parse(std::string_view content) {
+    TRY(auto setup, json::Decode<Setup>(content));
+    if (!setup.Valid()) {
+        return Error("not a valid setup; delete it (and pair again) to make a new one");
+    }
+    return setup;
 }
 
 Setup New(crypto::Random& random, const std::string& uniqueID) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "matter/onboarding/payload.h"
 #include "platform/crypto/random.h"
@@ -30,6 +31,8 @@ void Describe(json::Fields& fields, Setup& setup);
 
 // Makes new ones. An empty id is replaced by a random one.
 Setup New(crypto::Random& random, const std::string& uniqueID);
+
+Result<Setup> Parse(std::string_view content);  // of the file
 
 // Reads the file. The first call creates it, and it never changes. Programs that do so at the same
 // time get the same codes.

@@ -20,6 +20,10 @@
 #include "internal/ui/store.h"
 #include "platform/zone/zone.h"
 
+namespace tarnwel::snapshot {
+struct Snapshot;
+}
+
 namespace tarnwel::ui {
 
 // Everything that the web page knows about the rest of the program.
@@ -37,6 +41,8 @@ struct Config {
     std::string Version;
     std::string Site;  // the product's page on its maker's site; may be empty
     std::string Dir;   // the state directory
+    // Fails if a start with the files of this snapshot would.
+    std::function<Result<void>(const snapshot::Snapshot& uploaded)> CheckSnapshot;
     std::string BridgeDir;
     std::string Command = "tarnwel-server";  // what a person types to run the program,
     std::string DirArg;                      // and " -dir …" where it is needed

@@ -149,9 +149,10 @@ Result<std::vector<http::FormPart>> readUpload(Visit& visit) {
     return http::PostedParts(visit.Request);
 }
 
-Result<Snapshot> stage(const std::string& stateFolder, std::string_view file) {
+Result<Snapshot> stage(const Config& config, std::string_view file) {
     TRY(auto uploaded, snapshot::Parse(AsBytes(file)));
-    TRY(snapshot::Stage(stateFolder, uploaded));
+    if (config.CheckSnapshot) TRY(config.CheckSnapshot(uploaded));
+    TRY(snapshot::Stage(config.Dir, uploaded));
     return uploaded;
 }
 
@@ -165,7 +166,7 @@ Result<Snapshot> restore(Frame& frame, Visit& visit) {
     TRY(checkAgain(frame, visit, part("password").Content));
     const auto file = part("file");
     if (file.FileName.empty()) return Error("Choose a snapshot file first.");
-    auto staged = stage(frame.Config.Dir, file.Content);
+    auto staged = stage(frame.Config, file.Content);
     if (!staged) return Errorf("Nothing changed: {}.", staged.error());
     return staged;
 }
