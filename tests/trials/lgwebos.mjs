@@ -29,7 +29,8 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
     await fake.ask("set", '{"accepts": false}');
     assert.match((await (await visit(box, "/add/lgwebos")).submit(typed)).error, /^the TV's prompt wasn't accepted; try again/);
     await fake.ask("set", '{"accepts": true}');
-    assert.match((await addByCard(box, "lgwebos", typed)).text, /Den \(Television\)/);
+    // The network has seen another hardware address than the typed one.
+    assert.match((await addByCard(box, "lgwebos", typed)).text, /Den \(Television\) The TV's MAC address seems to be [\w:]+, not a8:23:fe:01:02:03/);
     await box.restart();
 
     const phone = await home.homekit(box);

@@ -59,7 +59,7 @@ trial("playing goes to the group's coordinator and volume to the room, whatever 
     await audible.write(true);
     await volume.write(55);
     await playing.write(false);
-    await set(kitchen, { radio: true });
+    await set(kitchen, { source: "radio" });
     await playing.write(false);
     assert.deepEqual(await received(kitchen.fake, "command"), ["Play", "Pause", "Pause", "Stop"]);
     assert.deepEqual(await received(den.fake, "command"), ["SetMute 0", "SetVolume 55"]);

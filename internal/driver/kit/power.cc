@@ -8,6 +8,7 @@ namespace tarnwel::driver::tv {
 namespace {
 
 constexpr Duration startTime = std::chrono::seconds(30);
+constexpr Duration wakeTime = std::chrono::seconds(5);  // of a TV that answers in standby
 constexpr Duration offTime = std::chrono::seconds(20);
 constexpr Duration minSilence = std::chrono::seconds(10);  // of a TV that is off
 constexpr Duration turnTimeout = std::chrono::seconds(10);
@@ -32,6 +33,7 @@ Result<void> Power::write(bool on) {
     MutexLock lock(mutex);
     wish = on;
     wishUntil = now() + startTime;
+    pressFrom = now() + wakeTime;
     silentSince.reset();  // somebody may just have turned it on
     lock.Unlock();
 
@@ -66,7 +68,7 @@ void Power::Answer(const Result<bool>& answer) {
     if (on && !unsent) return Char->SetValue(*on ? 1 : 0);
     lock.Unlock();
     poller.Wake();
-    if (unsent && (*unsent || on.has_value())) repeat(*unsent);
+    if (unsent && (*unsent || on.has_value())) repeat(*unsent, answer && !*answer);
 }
 
 // Whether the TV is on, as far as the answer tells.
@@ -83,12 +85,16 @@ std::optional<bool> Power::judge(const Result<bool>& answer) {
     return on;
 }
 
-void Power::repeat(bool on) {
+void Power::repeat(bool on, bool isInStandby) {
     const auto mine = turns.Take(Scope(life, turnTimeout));
     MutexLock lock(mutex);
-    const bool stillWanted = mine && wish == on;  // Home may have written meanwhile
+    if (!mine || wish != on) return;  // Home may have written meanwhile
+    const bool ignoresWakeUps = on && isInStandby && now() >= pressFrom;
+    const bool presses = ignoresWakeUps && actions.PressPower;
+    if (presses) pressFrom = MonoTime::max();
     lock.Unlock();
-    if (stillWanted) (void)carryOut(on);  // after a failure the next poll shows the true state
+    // After a failure the next poll shows the true state.
+    (void)(presses ? actions.PressPower() : carryOut(on));
 }
 
 }  // namespace tarnwel::driver::tv

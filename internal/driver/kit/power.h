@@ -24,7 +24,10 @@ public:
     // Called one at a time, in the order of Home's writes.
     struct Actions {
         std::function<Result<void>()> Wake;
-        std::function<Result<bool>()> TurnOff;  // false if the TV doesn't answer
+        std::function<Result<bool>()> TurnOff;  // false if the TV is off or doesn't answer
+        // For TVs that ignore wake-ups in standby, though they answer: presses the power key, which
+        // toggles. Called at most once for each "on". May be none.
+        std::function<Result<void>()> PressPower;
     };
 
     // Writes end with `life`. `poller` is the TV's, and must outlive this. `validValues` are those
@@ -40,7 +43,7 @@ private:
     Result<void> write(bool on);
     Result<void> carryOut(bool on);
     std::optional<bool> judge(const Result<bool>& answer) REQUIRES(mutex);
-    void repeat(bool on);
+    void repeat(bool on, bool isInStandby);
     MonoTime now() const { return life.Time().Now().Mono; }
 
     const Context life;
@@ -51,6 +54,7 @@ private:
     Mutex mutex;
     std::optional<bool> wish GUARDED_BY(mutex);  // Home's wish, until the TV has taken it
     MonoTime wishUntil GUARDED_BY(mutex);
+    MonoTime pressFrom GUARDED_BY(mutex);     // before, a wake-up may still work
     MonoTime startsUntil GUARDED_BY(mutex);   // before, a silent TV may not stay off
     MonoTime goesOffUntil GUARDED_BY(mutex);  // before, "on" means nothing
     std::optional<MonoTime> silentSince GUARDED_BY(mutex);

@@ -26,9 +26,9 @@ TEST(Power, FollowsTheTVAndHomesLastWish) {
         {"starts", "- on . . . +", "0 wake wake 1 wake 1 wake 1 1"},
         {"by its own remote", "- on + -", "0 wake 1 0"},
         {"goes off, and hears no wake-up meanwhile", "+ off on + - - +",
-         "1 off wake wake 1 wake 1 wake 1 1"},
+         "1 off wake wake 1 key 1 wake 1 1"},
         {"is woken in vain", "- on - - - - - - - - - - -",
-         "0 wake wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 0 0"},
+         "0 wake wake 1 key 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 wake 1 0 0"},
         {"off while it starts", "- on off - - + -", "0 wake 0 0 off 0 0"},
         {"a second off is no toggle", "+ off off + -", "1 off 0 0"},
         {"turned on again by hand", "+ off + + + + + + + +", "1 off 0 0 0 0 0 0 1 1"},
@@ -48,6 +48,10 @@ TEST(Power, FollowsTheTVAndHomesLastWish) {
                      .TurnOff = [&]() -> Result<bool> {
                          if (isOn) seen.emplace_back("off");
                          return isOn;
+                     },
+                     .PressPower = [&]() -> Result<void> {
+                         seen.emplace_back("key");
+                         return {};
                      }});
         hap::Accessory tv;
         tv.Services = {hap::NewService(hap::service::Television, {power.Char})};
@@ -66,11 +70,11 @@ TEST(Power, FollowsTheTVAndHomesLastWish) {
     }
 }
 
-// A TV that is silent while it starts, and answers for a while after "off" that it is on. Its power
-// key toggles.
+// A TV that answers for a while after "off" that it is on. Its power key toggles. While it starts and
+// is off, it is silent, or answers but ignores wake-ups.
 class slowTV {
 public:
-    explicit slowTV(uint32_t seed) : random(seed) {
+    explicit slowTV(uint32_t seed) : random(seed), ignoresWakeUps(seed % 2 == 0) {
         tv.Services = {hap::NewService(hap::service::Television, {power.Char})};
     }
 
@@ -117,29 +121,38 @@ private:
         return state;
     }
     Result<bool> ask() {
-        if (live() == off || state == starting || now() < glitchUntil) return ErrTimeout;
-        return true;
+        const bool isOff = live() == off || state == starting;
+        if (now() < glitchUntil || (isOff && !ignoresWakeUps)) return ErrTimeout;
+        return !isOff;
     }
     Result<void> wake() {
-        if (live() != off) return {};
+        if (live() != off || ignoresWakeUps) return {};
         state = starting;
         until = now() + seconds(pick(20));
         return {};
     }
+    Result<void> pressPower() {
+        state = live() == off ? starting : off;
+        until = now() + seconds(pick(5));
+        return {};
+    }
     Result<bool> turnOff() {
-        if (!ask()) return false;
+        if (!ask().value_or(false)) return false;
         state = state == on ? goingOff : on;
         until = now() + seconds(pick(18));
         return true;
     }
 
     std::minstd_rand random;
+    const bool ignoresWakeUps;
     kit::FakeClock clock;
     Poller poller{clock, 30s};
     Power power{Context::Root(clock),
                 poller,
                 {},
-                {.Wake = [this] { return wake(); }, .TurnOff = [this] { return turnOff(); }}};
+                {.Wake = [this] { return wake(); },
+                 .TurnOff = [this] { return turnOff(); },
+                 .PressPower = [this] { return pressPower(); }}};
     hap::Accessory tv;
     phase state = off;
     MonoTime until, glitchUntil;

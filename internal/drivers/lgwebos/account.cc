@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
+#include "internal/driver/kit/saved_tv.h"
 #include "platform/net/wake.h"
 
 namespace tarnwel::lgwebos {
@@ -21,16 +22,17 @@ Result<Account> check(const Account& typed) {
                    .MAC = LowerCase(Trim(typed.MAC))};
 }
 
-Result<std::string> pair(const Context& context, const std::string& ip) {
+// Returns the key and the certificate of the TV whose owner has accepted us.
+Result<Credentials> pair(const Context& context, const std::string& ip) {
     Client client(ip, {});
-    auto key = client.Pair(context);
+    auto paired = client.Pair(context);
     client.Close(context);
-    if (key) return key;
-    if (Is(key.error(), ErrNotAccepted)) {
+    if (paired) return paired;
+    if (Is(paired.error(), ErrNotAccepted)) {
         return Error("the TV's prompt wasn't accepted; try again and choose Accept on the TV");
     }
-    if (Is(key.error(), ErrPairingRefused)) return key.error();
-    return Wrap(Format("couldn't reach the TV at {} (is it on?)", ip), key.error());
+    if (Is(paired.error(), ErrPairingRefused)) return paired.error();
+    return Wrap(Format("couldn't reach the TV at {} (is it on?)", ip), paired.error());
 }
 
 }  // namespace
@@ -46,12 +48,8 @@ void Describe(json::Fields& fields, Account& account) {
 
 Result<Account> Link(const Context& context, const driver::World& world, const Account& typed) {
     TRY(auto account, check(typed));
-    TRY(account.Credentials.Key, pair(context, account.IP));
-    return Accounts.Put(
-        world, account, [&](const Account& saved) { return saved.ID == account.ID; },
-        [](Account& fresh, const Account& saved) {
-            if (fresh.Name.empty()) fresh.Name = saved.Name;
-        });
+    TRY(account.Credentials, pair(context, account.IP));
+    return driver::tv::Save(world, Accounts, account);
 }
 
 Client ClientOf(const driver::World& world, const Account& account) {

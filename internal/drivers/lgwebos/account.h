@@ -9,7 +9,7 @@
 namespace tarnwel::lgwebos {
 
 struct Account {
-    std::string ID;  // the digits of its MAC
+    std::string ID;  // the digits of the MAC that was typed first
     std::string Name;
     std::string IP;
     std::string MAC;
@@ -19,6 +19,7 @@ struct Account {
         return Name.empty() ? otherwise : Name;
     }
     std::string Label() const { return "LG " + NameOr(IP); }
+    const std::string& Key() const { return ID; }
 };
 
 void Describe(json::Fields& fields, Account& account);
@@ -26,8 +27,7 @@ void Describe(json::Fields& fields, Account& account);
 inline constexpr driver::SavedList<Account> Accounts{"lgwebos"};
 
 // Pairs with the TV whose name and addresses were typed, and saves it. Waits until its owner has
-// answered the prompt. A TV that was saved before is replaced and so loses its pin, but keeps its
-// name unless a new one is given.
+// answered the prompt. See driver::tv::Save.
 Result<Account> Link(const Context& context, const driver::World& world, const Account& typed);
 
 // The client of a saved TV. It saves every new key or pin, and logs when that fails.

@@ -111,14 +111,14 @@ Client::Client(std::string host, const Credentials& saved,
       saved(saved),
       key(saved.Key) {}
 
-Result<std::string> Client::Pair(const Context& context) {
+Result<Credentials> Client::Pair(const Context& context) {
     Credentials news;
     TRY(auto mine, turns.Take(context));
     TRY(connect(context, context, news));
-    auto issued = key;
+    const Credentials paired{.Key = key, .Fingerprint = pin.Fingerprint()};
     mine.reset();
     tell(news);
-    return issued;
+    return paired;
 }
 
 Result<Value> Client::Request(const Context& context, std::string_view uri, const Value& payload) {
@@ -256,7 +256,15 @@ Result<bool> IsOn(const Context& context, Client& client) {
     if (!reply && Is(reply.error(), ErrRefused)) return true;  // a TV that refuses is on
     if (!reply) return reply.error();
     const auto& state = (*reply)["state"].Text();
-    return state.empty() || state == "Active";
+    constexpr std::string_view whileOn[] = {"", "Active", "Screen Saver", "Screen Off"};
+    return std::ranges::find(whileOn, state) != std::end(whileOn);
+}
+
+// In standby the request acts like the power key, and would turn the TV on.
+Result<bool> TurnOff(const Context& context, Client& client) {
+    TRY(const bool on, IsOn(context, client));
+    if (on) TRY(client.Request(context, "ssap://system/turnOff"));
+    return on;
 }
 
 Result<Sound> ReadSound(const Context& context, Client& client) {

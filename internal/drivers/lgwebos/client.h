@@ -43,8 +43,8 @@ public:
            std::function<void(const Credentials& news)> learned = {},
            std::function<std::optional<Credentials>()> load = {});
 
-    // Registers and returns the key. A TV that doesn't know us asks its owner first.
-    Result<std::string> Pair(const Context& context);
+    // Registers and returns the credentials to save. A TV that doesn't know us asks its owner first.
+    Result<Credentials> Pair(const Context& context);
     // Returns the reply's payload. Every failure but ErrRefused closes the connection. A kept
     // connection may have died unnoticed, so the request is then repeated once on a new one.
     Result<json::Value> Request(const Context& context, std::string_view uri,
@@ -79,7 +79,6 @@ private:
 
 // Requests whose replies carry no data.
 namespace uri {
-inline constexpr std::string_view TurnOff = "ssap://system/turnOff";
 inline constexpr std::string_view SwitchInput = "ssap://tv/switchInput";  // with "inputId"
 inline constexpr std::string_view SetVolume = "ssap://audio/setVolume";   // with "volume"
 inline constexpr std::string_view SetMute = "ssap://audio/setMute";       // with "mute"
@@ -95,6 +94,8 @@ struct Sound {
 };
 
 Result<bool> IsOn(const Context& context, Client& client);  // false in any kind of standby
+// Turns off a TV that is on. Returns whether it was.
+Result<bool> TurnOff(const Context& context, Client& client);
 Result<Sound> ReadSound(const Context& context, Client& client);
 Result<std::string> ForegroundApp(const Context& context, Client& client);  // its id
 

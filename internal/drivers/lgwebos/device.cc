@@ -137,11 +137,11 @@ Result<void> Device::turnOn() {
 // A TV that was silent isn't told, since a phone would wait for nothing.
 Result<bool> Device::turnOff() {
     if (isSilent) return false;
-    const auto reply = client.Request(Scope(life, writeTimeout), uri::TurnOff);
-    if (reply) return true;
-    if (!Is(reply.error(), ErrRefused) && !isRefusal(reply.error())) return false;
-    log(reply.error());
-    return reply.error();
+    auto done = TurnOff(Scope(life, writeTimeout), client);
+    if (done) return done;
+    if (!Is(done.error(), ErrRefused) && !isRefusal(done.error())) return false;
+    log(done.error());
+    return done;
 }
 
 Result<void> Device::selectInput(int64_t number) {

@@ -5,6 +5,7 @@
 #include "internal/driver/kit/command.h"
 #include "internal/driver/kit/launch.h"
 #include "internal/driver/kit/saved_entries.h"
+#include "internal/driver/kit/saved_tv.h"
 #include "internal/drivers/lgwebos/account.h"
 #include "internal/drivers/lgwebos/device.h"
 
@@ -22,6 +23,8 @@ Result<void> add(const Call& call, const World& world, const Account& typed) {
     TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, typed));
     call.Say(Format("saved {}; restart tarnwel-server -bridge to show it in Home",
                     saved.NameOr("the TV")));
+    const auto doubt = driver::tv::DoubtMAC(saved.MAC, saved.IP);
+    if (!doubt.empty()) call.Say(doubt);
     return {};
 }
 
@@ -75,7 +78,8 @@ std::vector<cards::Integration> makeCards(const World& world) {
             const Account typed{
                 .Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
             TRY(const auto saved, Link(context, world, typed));
-            return cards::StepResult{.Found = {saved.NameOr("LG TV") + " (Television)"}};
+            return cards::StepResult{.Found = {saved.NameOr("LG TV") + " (Television)"},
+                                     .Note = driver::tv::DoubtMAC(saved.MAC, saved.IP)};
         },
         .Status = Accounts.Status(
             world, count, "Adding the same TV again pairs it again and updates its address."),

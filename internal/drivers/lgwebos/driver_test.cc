@@ -66,10 +66,12 @@ private:
     kit::WebSocketServer server;
 };
 
-std::string saved(std::string_view key, std::string_view fingerprint = "") {
-    return Format(R"({{"lgwebos":[{{"id":"a823fe010203","ip":"127.0.0.1","mac":"a8-23-fe-01-02-03")"
+std::string saved(std::string_view key, std::string_view fingerprint = "",
+                  std::string_view mac = "a8-23-fe-01-02-03") {
+    return Format(R"({{"lgwebos":[{{"id":"a823fe010203","ip":"127.0.0.1","mac":"{}")"
                   R"(,"client_key":"{}"{}}}]}})",
-                  key, fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
+                  mac, key,
+                  fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
 }
 
 class LG : public testing::Test {
@@ -101,7 +103,7 @@ protected:
     const Context context = Context::Root(home.Clock);
 };
 
-TEST_F(LG, AddingAgainPairsAgainAndDropsThePin) {
+TEST_F(LG, AddingAgainPairsAgainAndPinsTheCertificate) {
     home.SetAccounts(saved("k1", "00"));
     const cards::Submitted form{{"ip", " 127.0.0.1"}, {"mac", "A8-23-FE-01-02-03 "}};
     EXPECT_TRUE(kit::CardFlow(home.Card("lgwebos"))
@@ -111,13 +113,19 @@ TEST_F(LG, AddingAgainPairsAgainAndDropsThePin) {
     fakeTV tv(3001, Security::Tls);
     EXPECT_EQ(kit::CardFlow(home.Card("lgwebos")).Submit(form), "found: [LG TV (Television)]");
     EXPECT_EQ(tv.Heard.Text(), "register null\n");
-    EXPECT_EQ(home.AccountsText(), saved("k2"));
+    EXPECT_EQ(home.AccountsText(), saved("k2", kit::ServerFingerprint));
+
+    // The hardware address was mistyped. Home goes on knowing the TV by it.
+    EXPECT_EQ(home.Run({"add", "-ip=127.0.0.1", "-mac=a8:23:fe:01:02:04"}),
+              "choose Accept on the TV's screen\n"
+              "saved the TV; restart tarnwel-server -bridge to show it in Home\n");
+    EXPECT_EQ(home.AccountsText(), saved("k2", kit::ServerFingerprint, "a8:23:fe:01:02:04"));
 
     tv.Answer("register", R"("type":"error","error":"403 declined")");
     EXPECT_EQ(home.Run({"add", "-ip=127.0.0.1", "-mac=00:00:00:00:00:01"}),
               "choose Accept on the TV's screen\nerror: the TV's prompt wasn't accepted; try again "
               "and choose Accept on the TV");
-    EXPECT_EQ(home.Run({"list"}), "LG TV  127.0.0.1  a8-23-fe-01-02-03  paired\n");
+    EXPECT_EQ(home.Run({"list"}), "LG TV  127.0.0.1  a8:23:fe:01:02:04  paired\n");
 }
 
 TEST_F(LG, ARefusalKeepsTheConnectionAndSilenceEndsIt) {
@@ -202,13 +210,24 @@ TEST_F(LG, Writes) {
     EXPECT_TRUE(tv.Heard.Await("getPowerState"));
 }
 
-TEST_F(LG, OffIsForADarkScreenToo) {
-    fakeTV tv(3000, Security::Plain);
-    tv.Answer("getPowerState", R"("payload":{"state":"Screen Saver"})");
-    start(saved("k2"));
-    EXPECT_EQ(read(power), "0");
-    EXPECT_EQ(write(power, 0), "ok");
-    EXPECT_TRUE(tv.Heard.Await("turnOff"));
+// In standby the request would turn the TV on.
+TEST_F(LG, OffIsSentOnlyToATVThatIsOn) {
+    const std::tuple<const char*, const char*, size_t> cases[] = {
+        {R"("payload":{"state":"Active Standby"})", "0", 0},
+        {R"("payload":{"state":"Suspend"})", "0", 0},
+        {R"("payload":{"state":"Screen Saver"})", "1", 1},
+        {R"("payload":{"state":"Screen Off"})", "1", 1},
+        {R"("type":"error","error":"404 no such service")", "1", 1},
+    };
+    for (const auto& [state, shown, sent] : cases) {
+        fakeTV tv(3000, Security::Plain);
+        start(saved("k2"));
+        tv.Answer("getPowerState", state);  // by its own remote
+        EXPECT_EQ(write(power, 0), "ok");
+        EXPECT_EQ(tv.Heard.Count("turnOff"), sent) << state;
+        start(saved("k2"));
+        EXPECT_EQ(read(power), shown) << state;
+    }
 }
 
 TEST_F(LG, APollThatFindsNothingNewUndoesNoWrite) {

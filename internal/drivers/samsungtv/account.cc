@@ -2,22 +2,18 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
+#include "internal/driver/kit/saved_tv.h"
 #include "platform/net/neighbors.h"
 #include "platform/net/wake.h"
 
 namespace tarnwel::samsungtv {
 namespace {
 
-// A hand-edited address may have another notation.
-bool same(const Account& saved, const Account& checked) {
-    return net::MAC(Trim(saved.MAC)) == checked.MAC;
-}
-
 Result<void> saveCredentials(const driver::World& world, const Account& account,
                              const Credentials& news) {
     return Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
         for (auto& saved : list) {
-            if (!same(saved, account)) continue;
+            if (saved.Key() != account.Key()) continue;
             if (!news.Token.empty()) saved.Credentials.Token = news.Token;
             if (!news.Fingerprint.empty()) saved.Credentials.Fingerprint = news.Fingerprint;
         }
@@ -27,7 +23,15 @@ Result<void> saveCredentials(const driver::World& world, const Account& account,
 
 }  // namespace
 
+// A hand-edited address may have another notation.
+std::string Account::Key() const {
+    auto digits = net::MAC(Trim(MAC));
+    std::erase(digits, ':');
+    return ID.empty() ? digits : ID;
+}
+
 void Describe(json::Fields& fields, Account& account) {
+    fields("id", account.ID, json::OmitEmpty);
     fields("name", account.Name, json::OmitEmpty);
     fields("ip", account.IP);
     fields("mac", account.MAC);
@@ -54,13 +58,28 @@ Result<Account> Check(Account account) {
 }
 
 Result<Account> Link(const driver::World& world, const Account& typed) {
-    TRY(const auto checked, Check(typed));
-    return Accounts.Put(
-        world, checked, [&](const Account& saved) { return same(saved, checked); },
-        [](Account& fresh, const Account& saved) {
-            fresh.Credentials.Token = saved.Credentials.Token;
-            if (fresh.Name.empty()) fresh.Name = saved.Name;
-        });
+    TRY(auto account, Check(typed));
+    TRY(const auto list, Accounts.Load(world));
+    for (const auto& saved : list) {
+        if (net::MAC(Trim(saved.MAC)) != account.MAC) continue;
+        account.Credentials.Token = saved.Credentials.Token;
+    }
+    return driver::tv::Save(world, Accounts, account);
+}
+
+Result<std::string> Introduce(const Context& context, const driver::World& world, Account linked) {
+    auto& known = linked.Credentials;
+    Remote remote(
+        linked.IP, known,
+        [&](const Credentials& news) {
+            if (!news.Token.empty()) known.Token = news.Token;
+            known.Fingerprint = news.Fingerprint;
+        },
+        [] { return std::nullopt; });
+    TRY(remote.Knock(context));
+    TRY(driver::tv::Save(world, Accounts, linked));
+    const auto status = ReadStatus(context, *world.NewClient(WebOptions()), linked.IP);
+    return driver::tv::DoubtMAC(linked.MAC, linked.IP, status ? status->MAC : "");
 }
 
 Remote RemoteOf(const driver::World& world, const Account& account) {
@@ -72,7 +91,7 @@ Remote RemoteOf(const driver::World& world, const Account& account) {
     };
     const auto load = [world, account]() -> std::optional<Credentials> {
         for (const auto& saved : Accounts.Load(world).value_or(std::vector<Account>())) {
-            if (same(saved, account)) return saved.Credentials;
+            if (saved.Key() == account.Key()) return saved.Credentials;
         }
         return std::nullopt;
     };

@@ -8,12 +8,14 @@
 namespace tarnwel::samsungtv {
 
 struct Account {
+    std::string ID;  // empty unless another MAC was typed first
     std::string Name;
     std::string IP;
-    std::string MAC;  // the TV's identity
+    std::string MAC;
     samsungtv::Credentials Credentials;
 
     std::string Label() const { return Name.empty() ? "Samsung TV" : Name; }
+    std::string Key() const;  // the ID, or else the digits of the MAC
 };
 
 void Describe(json::Fields& fields, Account& account);
@@ -26,6 +28,10 @@ Result<Account> Check(Account account);
 // Saves the TV without contacting it, and returns the saved record. A TV that was saved before
 // keeps its token and, unless a new one is given, its name, and loses its pin.
 Result<Account> Link(const driver::World& world, const Account& typed);
+
+// Asks a TV that was just linked to allow the helper, and saves what it tells. Returns a doubt about
+// the typed MAC, or "". See kit/saved_tv.h.
+Result<std::string> Introduce(const Context& context, const driver::World& world, Account linked);
 
 // The remote of a saved TV. It saves every new token or pin, and logs when that fails.
 Remote RemoteOf(const driver::World& world, const Account& account);

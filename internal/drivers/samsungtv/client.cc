@@ -5,6 +5,7 @@
 #include "base/base64.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/wait.h"
 #include "platform/json/record.h"
 #include "platform/net/host_port.h"
 #include "platform/net/neighbors.h"
@@ -33,7 +34,10 @@ constexpr ErrorKind errCertificateChanged{
     "the TV's certificate changed; add the TV again to accept the new one"};
 
 struct deviceStatus {
-    std::string powerState;  // missing in older TVs, which answer only while they are on
+    // Missing in older TVs, which answer only while they are on. Some newer ones that are off tell an
+    // empty one.
+    std::optional<std::string> powerState;
+    std::string frameSupport;
     std::string wifiMac;
 };
 
@@ -43,6 +47,7 @@ struct status {
 
 void Describe(json::Fields& fields, deviceStatus& told) {
     fields("PowerState", told.powerState);
+    fields("FrameTVSupport", told.frameSupport);
     fields("wifiMac", told.wifiMac);
 }
 void Describe(json::Fields& fields, status& told) { fields("device", told.device); }
@@ -91,8 +96,18 @@ public:
           }) {}
     ~channel() { conn->Close(); }
 
-    Result<void> Click(const Context& context, std::string_view key) {
-        const auto params = Value::Object({{"Cmd", "Click"},
+    // A TV that goes off while its key is held may close the connection before the release.
+    Result<void> Press(const Context& context, std::string_view key, Duration holding) {
+        if (holding == Duration::zero()) return send(context, "Click", key);
+        TRY(send(context, "Press", key));
+        TRY(Sleep(context, holding));
+        (void)send(context, "Release", key);
+        return {};
+    }
+
+private:
+    Result<void> send(const Context& context, std::string_view command, std::string_view key) {
+        const auto params = Value::Object({{"Cmd", command},
                                            {"DataOfCmd", key},
                                            {"Option", "false"},
                                            {"TypeOfRemote", "SendRemoteKey"}});
@@ -103,7 +118,6 @@ public:
         return {};
     }
 
-private:
     const std::unique_ptr<ws::Conn> conn;
     Scope use;
     Thread reader;
@@ -121,11 +135,11 @@ Remote::Remote(std::string host, const Credentials& saved,
 
 Remote::~Remote() = default;
 
-Result<void> Remote::Press(const Context& context, std::string_view key) {
+Result<void> Remote::Press(const Context& context, std::string_view key, Duration holding) {
     Credentials news;
     TRY(auto mine, turns.Take(Scope(context, pressTimeout)));
     const bool mayAsk = key.empty() || token.empty();
-    auto outcome = press(Scope(context, mayAsk ? promptTimeout : pressTimeout), key, news);
+    auto outcome = press(Scope(context, mayAsk ? promptTimeout : pressTimeout), key, holding, news);
     mine.reset();
     if (!news.Token.empty() || !news.Fingerprint.empty()) learned(news);
     return outcome;
@@ -136,11 +150,12 @@ void Remote::HangUp(const Context& context) {
     kept.reset();
 }
 
-Result<void> Remote::press(const Context& context, std::string_view key, Credentials& news) {
-    if (kept && kept->Click(context, key)) return {};
+Result<void> Remote::press(const Context& context, std::string_view key, Duration holding,
+                           Credentials& news) {
+    if (kept && kept->Press(context, key, holding)) return {};
     kept.reset();
     TRY(kept, open(context, news));
-    return key.empty() ? Result<void>() : kept->Click(context, key);
+    return key.empty() ? Result<void>() : kept->Press(context, key, holding);
 }
 
 Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context, Credentials& news) {
@@ -187,8 +202,9 @@ Result<Status> ReadStatus(const Context& context, http::Client& web, std::string
                          .MaxBodySize = maxStatusSize}));
     if (answer.Status != 200) return Error("samsungtv: power state: " + answer.StatusText());
     TRY(const auto told, json::Decode<status>(answer.Body, {.FirstOnly = true}));
-    const auto& power = told.device.powerState;
-    return Status{.On = power.empty() || power == "on", .MAC = net::MAC(told.device.wifiMac)};
+    return Status{.On = told.device.powerState.value_or("on") == "on",
+                  .IsFrame = told.device.frameSupport == "true",
+                  .MAC = net::MAC(told.device.wifiMac)};
 }
 
 }  // namespace tarnwel::samsungtv

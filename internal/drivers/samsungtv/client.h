@@ -40,7 +40,8 @@ public:
            std::function<std::optional<Credentials>()> load);
     ~Remote();
 
-    Result<void> Press(const Context& context, std::string_view key);  // "KEY_VOLUP"
+    // Clicks a key, such as "KEY_VOLUP", or holds it for that long.
+    Result<void> Press(const Context& context, std::string_view key, Duration holding = {});
     // Only asks the owner to allow us.
     Result<void> Knock(const Context& context) { return Press(context, ""); }
     // Closes the connection. Needed when the TV goes off: it may not close it itself, and the next
@@ -51,7 +52,8 @@ private:
     class channel;
 
     // The caller must hold the turn.
-    Result<void> press(const Context& context, std::string_view key, Credentials& news);
+    Result<void> press(const Context& context, std::string_view key, Duration holding,
+                       Credentials& news);
     Result<std::unique_ptr<channel>> open(const Context& context, Credentials& news);
     Result<std::unique_ptr<ws::Conn>> dial(const Context& context);
     void takeNewerCredentials();
@@ -70,6 +72,9 @@ private:
 http::ClientOptions WebOptions();  // options for creating `web`
 struct Status {
     bool On = false;
+    // It shows pictures while nobody watches it. Then it is still on, and the power key turns the
+    // picture off and on; only if the key is held, the TV goes off.
+    bool IsFrame = false;
     std::string MAC;  // of its Wi-Fi, even if it is wired; in the form of net::MAC
 };
 // Fails if the TV doesn't answer, such as when it is off.

@@ -17,6 +17,8 @@ namespace type = hap::characteristic;
 
 constexpr Duration pollPeriod = 30s;
 constexpr Duration settleTime = 2s;  // from a change to the next poll
+constexpr Duration holdToTurnOff = 3s;
+constexpr std::string_view powerKey = "KEY_POWER";
 
 // Home gets the keys in this order; a different order would make it read the accessory again.
 constexpr tv::KeyCode keys[] = {
@@ -64,12 +66,12 @@ Device::Device(Context life, const driver::World& world, Account checked,
       remote(RemoteOf(world, account)),
       poller(this->life.Time(), pollPeriod, settleTime),
       power(this->life, poller, {0, 1},
-            {.Wake = [this] { return wake(); }, .TurnOff = [this] { return turnOff(); }}) {}
+            {.Wake = [this] { return wake(); },
+             .TurnOff = [this] { return turnOff(); },
+             .PressPower = [this] { return press(powerKey); }}) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
-    auto digits = account.MAC;
-    std::erase(digits, ':');
-    hap::Builder builder(ids, "samsungtv:" + digits,
+    hap::Builder builder(ids, "samsungtv:" + account.Key(),
                          {.Name = account.Label(),
                           .Manufacturer = "Samsung",
                           .Model = "Tizen TV",
@@ -106,35 +108,40 @@ hap::ServicePtr Device::newSpeaker() {
 }
 
 Result<void> Device::wake() {
-    auto sent = net::Wake(account.MAC);
+    auto sent = net::Wake(account.MAC, net::Address::Parse(account.IP).value_or(net::Address()));
     if (!sent) logf("samsungtv {}: samsungtv: wake: {}", account.Label(), sent.error());
     return sent;
 }
 
 // The power key toggles, so it would wake a TV in standby.
 Result<bool> Device::turnOff() {
-    const auto on = isOn(life);
-    if (!on && Is(on.error(), driver::ErrStranger)) return on.error();
-    if (!on.value_or(false)) return false;
-    TRY(press("KEY_POWER"));
+    const auto status = readStatus(life);
+    if (!status && Is(status.error(), driver::ErrStranger)) return status.error();
+    if (!status || !status->On) return false;
+    TRY(press(powerKey, status->IsFrame ? holdToTurnOff : Duration()));
     remote.HangUp(life);
     return true;
 }
 
 // After a power cut two TVs may have swapped their addresses. A TV on a cable still reports the
 // hardware address of its Wi-Fi, and may be saved with both.
-Result<bool> Device::isOn(const Context& context) {
-    TRY(const auto status, ReadStatus(context, *web, account.IP));
+Result<Status> Device::readStatus(const Context& context) {
+    TRY(auto status, ReadStatus(context, *web, account.IP));
     const auto found = status.MAC == account.MAC ? "" : neighborMAC(account.IP);
     const bool isAnother = std::ranges::any_of(saved, [&](const Account& other) {
         return Trim(other.IP) != account.IP && net::MAC(Trim(other.MAC)) == found;
     });
     if (isAnother) TRY(driver::CheckIdentity(account.MAC, found));
+    return status;
+}
+
+Result<bool> Device::isOn(const Context& context) {
+    TRY(const auto status, readStatus(context));
     return status.On;
 }
 
-Result<void> Device::press(std::string_view key) {
-    if (const auto pressed = remote.Press(life, key); !pressed) {
+Result<void> Device::press(std::string_view key, Duration holding) {
+    if (const auto pressed = remote.Press(life, key, holding); !pressed) {
         logf("samsungtv {}: {}: {}", account.Label(), key, pressed.error());
         return Wrap("samsungtv", pressed.error());
     }

@@ -34,7 +34,8 @@ private:
 
     Result<void> wake();
     Result<bool> turnOff();
-    Result<void> press(std::string_view key);
+    Result<void> press(std::string_view key, Duration holding = {});
+    Result<Status> readStatus(const Context& context);
     Result<bool> isOn(const Context& context);
 
     const Context life;

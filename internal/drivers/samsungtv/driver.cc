@@ -20,9 +20,12 @@ constexpr const char* usage =
 Result<void> add(const Call& call, const World& world, const Account& typed) {
     TRY(const auto saved, Link(world, typed));
     call.Say(Format("saved {}; choose Allow on the TV if it asks", saved.Label()));
-    if (const auto allowed = RemoteOf(world, saved).Knock(call.Ctx); !allowed) {
+    const auto doubt = Introduce(call.Ctx, world, saved);
+    if (!doubt) {
         call.Say(Format("the TV didn't answer ({}); it will ask the first time Home uses it",
-                        allowed.error()));
+                        doubt.error()));
+    } else if (!doubt->empty()) {
+        call.Say(*doubt);
     }
     return {};
 }
@@ -82,14 +85,13 @@ std::vector<cards::Integration> makeCards(const World& world) {
             const Account typed{
                 .Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
             TRY(const auto saved, Link(world, typed));
-            cards::StepResult result{.Found = {saved.Label()}};
-            if (const auto allowed = RemoteOf(world, saved).Knock(context); !allowed) {
-                if (Is(allowed.error(), ErrNotAllowed)) return allowed.error();
-                result.Note =
+            const auto doubt = Introduce(context, world, saved);
+            if (!doubt && Is(doubt.error(), ErrNotAllowed)) return doubt.error();
+            return cards::StepResult{
+                .Found = {saved.Label()},
+                .Note = doubt.value_or(
                     "The TV didn't answer, so it will ask to allow the Tarnwel Helper the first "
-                    "time the Home app turns it off or changes the volume.";
-            }
-            return result;
+                    "time the Home app turns it off or changes the volume.")};
         },
         .Status = Accounts.Status(world, count, "Adding the same TV again updates it."),
     }};

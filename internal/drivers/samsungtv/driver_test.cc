@@ -40,10 +40,10 @@ struct fakeTV {
     kit::WebSocketServer server;
 };
 
-std::string saved(std::string_view token, std::string_view fingerprint = "") {
-    return Format(
-        R"({{"samsungtv":[{{"ip":"127.0.0.1","mac":"aa:bb:cc:dd:ee:ff","token":"{}"{}}}]}})", token,
-        fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
+std::string saved(std::string_view token, std::string_view fingerprint = "",
+                  std::string_view mac = "aa:bb:cc:dd:ee:ff") {
+    return Format(R"({{"samsungtv":[{{"ip":"127.0.0.1","mac":"{}","token":"{}"{}}}]}})", mac, token,
+                  fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
 }
 
 class Samsung : public testing::Test {
@@ -97,6 +97,7 @@ TEST_F(Samsung, PowerState) {
         {kit::Reply("{}"), true},
         {kit::Reply(R"({"device":{"PowerState":"on"}})"), true},
         {kit::Reply(R"({"device":{"PowerState":"standby"}})"), false},
+        {kit::Reply(R"({"device":{"PowerState":""}})"), false},
         {kit::Reply(R"({"device":{"PowerState":1}})"), false},
         {kit::Reply("{}", 503), false},
         {kit::Reply("{" + std::string(64 << 10, ' ') + "}"), false},
@@ -159,6 +160,55 @@ TEST_F(Samsung, TwoOffsAreOneKey) {
     EXPECT_EQ(write(mute, 1), "ok");
     EXPECT_TRUE(tv.heard.Await("KEY_MUTE"));
     EXPECT_EQ(tv.heard.Count("KEY_POWER"), 1);
+}
+
+// A click would only turn its picture off, and the next one turn it on.
+TEST_F(Samsung, AFrameGoesOffWhenTheKeyIsHeld) {
+    const fakeTV tv(allows);
+    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"FrameTVSupport":"true"}})"));
+    home.SetAccounts(saved("t+2"));
+    ASSERT_EQ(home.Start(), "ok");
+    const Thread phone("phone", [&] { EXPECT_EQ(write(power, 0), "ok"); });
+    EXPECT_TRUE(tv.heard.Await(R"("Cmd":"Press","DataOfCmd":"KEY_POWER")"));
+    home.Clock.AwaitTimer(3s);
+    EXPECT_EQ(tv.heard.Count("Release"), 0);
+    home.Clock.Advance(3s);
+    EXPECT_TRUE(tv.heard.Await(R"("Cmd":"Release","DataOfCmd":"KEY_POWER")"));
+}
+
+TEST_F(Samsung, ATVThatIgnoresWakeUpsGetsThePowerKeyOnce) {
+    const fakeTV tv(allows);
+    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"PowerState":"standby"}})"));
+    home.SetAccounts(saved("t+2"));
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(write(power, 1), "ok");
+    const auto poll = [&] {
+        home.Clock.AwaitTimer(2s);
+        home.Clock.Advance(2s);
+    };
+    for (int polls = 0; polls < 3; polls++) {
+        EXPECT_EQ(tv.heard.Text(), "") << "the wake-up may still work";
+        poll();
+    }
+    EXPECT_TRUE(tv.heard.Await("KEY_POWER"));
+    for (int polls = 0; polls < 5; polls++) poll();
+    EXPECT_EQ(tv.heard.Count("KEY_POWER"), 1);
+}
+
+TEST_F(Samsung, AMistypedHardwareAddressIsCorrectedByAddingTheTVAgain) {
+    const fakeTV tv(allows);
+    home.SetAccounts(saved("t1", kit::ServerFingerprint, "aa:bb:cc:dd:ee:00"));
+    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"wifiMac":"AA:BB:CC:DD:EE:FF"}})"));
+    EXPECT_EQ(submit(), "found: [Samsung TV]");
+    EXPECT_EQ(home.AccountsText(),  // Home goes on knowing it by its ID
+              Format(R"({{"samsungtv":[{{"id":"aabbccddee00","ip":"127.0.0.1",)"
+                     R"("mac":"aa:bb:cc:dd:ee:ff","token":"t+2","fingerprint":"{}"}}]}})",
+                     kit::ServerFingerprint));
+
+    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"wifiMac":"AA:BB:CC:DD:EE:11"}})"));
+    EXPECT_EQ(submit(),
+              "found: [Samsung TV] | note: The TV's MAC address seems to be aa:bb:cc:dd:ee:11, not "
+              "aa:bb:cc:dd:ee:ff. If Home can't turn the TV on, add it again with that one.");
 }
 
 TEST_F(Samsung, AnotherSavedTVAtItsAddressIsNotTakenForIt) {

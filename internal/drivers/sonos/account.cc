@@ -77,6 +77,7 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
     TRY(const auto address, driver::CheckHost(host, "type a Sonos speaker's IP address"));
     const auto web = NewWebClient(world);
     const auto asked = Client(*web, address).Describe(context);
+    if (!asked && Is(asked.error(), ErrUPnPOff)) return asked.error();
     if (!asked) return Error("no Sonos speaker answers at " + address, asked.error());
 
     Account account{.ID = asked->ID, .Host = address};

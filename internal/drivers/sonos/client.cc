@@ -180,7 +180,14 @@ Result<Leaves> Client::firstEvent(const Context& context) const {
 Result<bool> Client::Playing(const Context& context) const {
     TRY(auto answer, call(context, transport, "GetTransportInfo", {instance}));
     const auto& state = answer["CurrentTransportState"];
-    return state == "PLAYING" || state == "TRANSITIONING";
+    if (state != "PLAYING" && state != "TRANSITIONING") return false;
+    TRY(const bool isTelevision, hasTelevision(context));
+    return !isTelevision;
+}
+
+Result<bool> Client::hasTelevision(const Context& context) const {
+    TRY(auto answer, call(context, transport, "GetPositionInfo", {instance}));
+    return answer["TrackURI"].starts_with("x-sonos-htastream:");
 }
 
 Result<void> Client::Play(const Context& context) const {
@@ -189,6 +196,8 @@ Result<void> Client::Play(const Context& context) const {
 }
 
 Result<void> Client::Pause(const Context& context) const {
+    TRY(const bool isTelevision, hasTelevision(context));
+    if (isTelevision) return {};
     const auto paused = call(context, transport, "Pause", {instance});
     if (paused) return {};
     if (!hasCode(paused.error(), transitionNotAvailable)) return paused.error();
@@ -244,7 +253,9 @@ Result<http::Response> Client::fetch(const Context& context, std::string_view pa
     if (host.empty()) return Error("sonos: the player's address is unknown");
     request.Url = Format("http://{}{}", net::JoinHostPort(host, port), path);
     request.MaxBodySize = maxAnswerSize;
-    return web.Do(context, request);
+    TRY(auto response, web.Do(context, request));
+    if (response.Status == 403) return ErrUPnPOff;
+    return response;
 }
 
 }  // namespace tarnwel::sonos

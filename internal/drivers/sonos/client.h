@@ -53,6 +53,9 @@ inline constexpr Duration RequestTimeout = std::chrono::seconds(5);
 
 std::unique_ptr<http::Client> NewWebClient(const driver::World& world);  // with the limit above
 
+inline constexpr ErrorKind ErrUPnPOff{
+    "the speaker takes no commands: turn on \"UPnP\" in the Sonos app's settings"};
+
 // The code of a SOAP fault. Find it with As.
 struct UPnPError : ErrorFields {
     explicit UPnPError(int64_t code) : Code(code) {}
@@ -67,7 +70,8 @@ public:
     Result<Description> Describe(const Context& context) const;
     Result<std::vector<Group>> Groups(const Context& context) const;  // the whole household's
 
-    // Send these to the coordinator of a group.
+    // Send these to the coordinator of a group. The sound of a television counts as silence: a
+    // soundbar tells for ever that it plays it, and can neither pause nor stop it.
     Result<bool> Playing(const Context& context) const;
     Result<void> Play(const Context& context) const;
     // Stops a source that can't pause, such as a radio.
@@ -79,6 +83,7 @@ public:
     Result<void> SetMute(const Context& context, bool mute) const;
 
 private:
+    Result<bool> hasTelevision(const Context& context) const;  // as its source
     Result<Leaves> call(const Context& context, std::string_view service, std::string_view action,
                         const Arguments& arguments) const;
     // Subscribes to the topology and returns the first event, which contains all of it.

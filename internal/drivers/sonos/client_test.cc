@@ -59,6 +59,29 @@ TEST_F(SonosClient, Answers) {
     }
 }
 
+// A soundbar tells for ever that it plays the television, and refuses to pause it.
+TEST_F(SonosClient, TheSoundOfATelevisionIsNoPlaying) {
+    const struct {
+        const char *source, *playing, *paused;
+    } cases[] = {
+        {"x-sonos-htastream:RINCON_48A6B8B1EC5101400:spdif", "false", "ok"},
+        {"x-sonos-http:song.mp4?sid=204", "true", "sonos: upnp error 701"},
+        {"", "true", "sonos: upnp error 701"},
+    };
+    for (const auto& c : cases) {
+        web.Handle("http://", [&](const Context&, const http::ClientRequest& request) {
+            const auto body = request.Body;
+            if (body.find("u:Get") == body.npos) return Reply("<errorCode>701</errorCode>", 500);
+            return Reply(
+                Format("<a><CurrentTransportState>PLAYING</CurrentTransportState>"
+                       "<TrackURI>{}</TrackURI></a>",
+                       c.source));
+        });
+        EXPECT_EQ(Show(client.Playing(context)), c.playing) << c.source;
+        EXPECT_EQ(Show(client.Pause(context)), c.paused) << c.source;
+    }
+}
+
 // Sends an event whose group has the subscription as its coordinator, and waits for the answer.
 void notify(const Context& context, const std::string& callback, const std::string& subscription) {
     const auto groups =

@@ -181,13 +181,20 @@ Result<void> Household::poll(const Context& context) {
     return first;
 }
 
-// Asks the player that answered last. If it is silent, asks all players at once.
+// Asks the player that answered last. If that fails, asks all players at once.
 Result<void> Household::readTopology(const Context& context) {
-    auto groups = Client(*web, informant).Groups(context);
+    auto groups = groupsFrom(context, informant);
     if (!groups) groups = askAll(context);
     if (!groups) return Wrap("sonos topology", groups.error());
     Topology.Follow(*groups);
     return {};
+}
+
+// The address may now belong to a player of another household, which knows only its own rooms.
+Result<std::vector<Group>> Household::groupsFrom(const Context& context, const std::string& host) {
+    TRY(auto groups, Client(*web, host).Groups(context));
+    if (!Topology.HasRoomIn(groups)) return driver::ErrStranger;
+    return groups;
 }
 
 Result<std::vector<Group>> Household::askAll(const Context& context) {
@@ -197,7 +204,7 @@ Result<std::vector<Group>> Household::askAll(const Context& context) {
     Threads threads;
     for (const auto& host : Topology.HostsToAsk()) {
         const auto ask = [&, host] {
-            auto groups = Client(*web, host).Groups(asking);
+            auto groups = groupsFrom(asking, host);
             const MutexLock lock(mutex);
             if (first) return;
             if (groups) informant = host;

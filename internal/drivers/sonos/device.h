@@ -82,6 +82,7 @@ private:
     void doubt(const Topology::Place& place);
     Result<void> poll(const Context& context);
     Result<void> readTopology(const Context& context);
+    Result<std::vector<Group>> groupsFrom(const Context& context, const std::string& host);
     Result<std::vector<Group>> askAll(const Context& context);
 
     const std::unique_ptr<http::Client> web;

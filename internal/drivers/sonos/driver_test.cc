@@ -5,6 +5,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "internal/drivers/sonos/account.h"
+#include "internal/drivers/sonos/client.h"
 #include "platform/xml/xml.h"
 #include "tests/kit/driver/card.h"
 #include "tests/kit/driver/driver.h"
@@ -122,6 +123,8 @@ TEST_F(Sonos, OneSpeakerBringsAllVisibleRooms) {
                     group("RINCON_B", member("RINCON_B", "b")));
     describe("a", "printer");
     EXPECT_EQ(home.Run({"add", "-host=a"}), "error: no Sonos speaker answers at a");
+    home.Web.Answer("http://off:1400/", Reply("", 403));
+    EXPECT_EQ(home.Run({"add", "-host=off"}), Format("error: {}", ErrUPnPOff.Text));
 
     describe("a", id);
     describe("b", "RINCON_ANOTHER");
@@ -167,20 +170,20 @@ TEST_F(Sonos, PlayGoesToTheCoordinatorAndVolumeToTheRoom) {
     plugIn("c", "");
     plugIn("d", "");
     poll();
-    EXPECT_EQ(write(playing, false), "ok, c Pause 0");
+    EXPECT_EQ(write(playing, false), "ok, c GetPositionInfo 0, c Pause 0");
     EXPECT_EQ(write(audible, false), "ok, d SetMute 1");
     plugIn("a", group("X", member("B", "d")));
     poll();
-    EXPECT_EQ(write(playing, false), "ok, d Pause 0");
+    EXPECT_EQ(write(playing, false), "ok, d GetPositionInfo 0, d Pause 0");
 
     home.Web.Answer("http://d:1400/", Reply("<errorCode>402</errorCode>", 500));
-    EXPECT_EQ(write(playing, false), "-70402, d Pause 0");
+    EXPECT_EQ(write(playing, false), "-70402, d GetPositionInfo 0");
     EXPECT_EQ(home.Log.Text(), "sonos : play false: sonos: upnp error 402\n");
     home.Web.Handle("http://d:1400/", [](const Context&, const http::ClientRequest& request) {
         const bool pause = request.Body.find("Pause") != std::string::npos;
         return pause ? Reply("<errorCode>701</errorCode>", 500) : Reply("");
     });
-    EXPECT_EQ(write(playing, false), "ok, d Pause 0, d Stop 0");
+    EXPECT_EQ(write(playing, false), "ok, d GetPositionInfo 0, d Pause 0, d Stop 0");
 }
 
 TEST_F(Sonos, APollDoesNotUndoAWriteThatOvertookIt) {
@@ -226,6 +229,21 @@ TEST_F(Sonos, OneUnpluggedSpeakerLeavesTheOthersAlone) {
     plugIn("a", groups);
     plugIn("b", groups);
     EXPECT_EQ(poll(), healthy + " | " + healthy);
+}
+
+TEST_F(Sonos, AnotherHouseholdThatHasGotAnAddressIsNotFollowed) {
+    plugIn("a", group("C", member("C", "a")));
+    plugIn("b", group("A", member("A", "c")) + group("B", member("B", "b")));
+    plugIn("c", "", "PLAYING", 30);
+    for (const auto* const player : {"RINCON_C a", "A c"}) {
+        const auto words = Words(player);
+        home.Web.Answer(
+            Format("http://{}:1400/xml/", words[1]),
+            Reply(Format("<root><device><UDN>uuid:{}</UDN></device></root>", words[0])));
+    }
+    home.SetAccounts(twoRooms);
+    ASSERT_EQ(home.Start(), "ok");
+    EXPECT_EQ(poll(0s), "18=true 19=0 34=true 35=30 | 18=false 19=0 34=true 35=10");
 }
 
 TEST_F(Sonos, AnotherPlayerAtTheAddressGetsNoCommands) {

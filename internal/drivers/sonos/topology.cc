@@ -1,5 +1,7 @@
 #include "internal/drivers/sonos/topology.h"
 
+#include <algorithm>
+
 namespace tarnwel::sonos {
 
 Topology::Topology(const Account& account) : saved(account) {
@@ -7,6 +9,13 @@ Topology::Topology(const Account& account) : saved(account) {
         coordinators[player.ID] = player.ID;
         hosts[player.ID] = player.Host;
     }
+}
+
+bool Topology::HasRoomIn(const std::vector<Group>& groups) const {
+    return std::ranges::any_of(groups, [&](const Group& group) {
+        return std::ranges::any_of(group.Members,
+                                   [&](const Member& member) { return saved.Lists(member.ID); });
+    });
 }
 
 void Topology::Follow(const std::vector<Group>& groups) {

@@ -15,6 +15,7 @@ class Topology {
 public:
     explicit Topology(const Account& account);
 
+    bool HasRoomIn(const std::vector<Group>& groups) const;
     // A player that is missing in the groups keeps its address and its coordinator.
     void Follow(const std::vector<Group>& groups);
 

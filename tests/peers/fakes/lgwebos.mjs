@@ -32,7 +32,7 @@ const services = {
     "audio/volumeUp": () => change({ volume: state.volume + 1 }),
     "audio/volumeDown": () => change({ volume: state.volume - 1 }),
     "system/getSystemInfo": () => ({ modelName: "OLED55C2" }),
-    "system/turnOff": () => change({ power: "Active Standby" }),
+    "system/turnOff": () => change({ power: state.power === "Active Standby" ? "Active" : "Active Standby" }),  // like the power key
     "tv/switchInput": ({ inputId }) => (inputId === "HDMI_4"
         ? { returnValue: false, errorText: "nothing is plugged in" }
         : change({ appId: `com.webos.app.hdmi${inputId.at(-1)}` })),

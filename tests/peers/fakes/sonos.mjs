@@ -2,8 +2,9 @@
 //
 //     topology GROUPS     what it tells of the household: [[MEMBER, ...], ...], coordinators first. A member is
 //                         {id, host, room}, and may have the attributes Invisible and IsZoneBridge
-//     set STATE           any of {transport: "PLAYING", volume: 20, mute: 0, radio: false, large: false}. A radio can't
-//                         pause. A player of a large household sends the topology only as an event
+//     set STATE           any of {transport: "PLAYING", volume: 20, mute: 0, source: "radio", large: false, upnp: true}.
+//                         A radio can't pause. A soundbar whose source is "tv" always plays. A player of a large
+//                         household sends the topology only as an event. Without UPnP it refuses everything
 //
 // It prints {command: "SetVolume 30"} for what changes it, {asked: ACTION} for the rest, {subscribed: SID},
 // {undelivered: WHY} for its event, {unsubscribed: SID}, and {wrong: WHY} for a request that no player would take.
@@ -14,7 +15,8 @@ import { text } from "node:stream/consumers";
 import { say, serve, start } from "./device.mjs";
 
 const [id] = process.argv.slice(2);
-const state = { transport: "STOPPED", volume: 20, mute: 0, radio: false, large: false };
+const state = { transport: "STOPPED", volume: 20, mute: 0, source: "music", large: false, upnp: true };
+const sources = { music: "x-sonos-http:song.mp4?sid=204", radio: "x-rincon-mp3radio://radio/live", tv: `x-sonos-htastream:${id}:spdif` };
 let groups = [];
 let subscriptions = 0;
 
@@ -46,7 +48,7 @@ function topology() {
 
 function transport(next) {
     if (groups.some(members => members.slice(1).some(member => member.id === id))) throw new Fault("800");
-    if (next === "PAUSED_PLAYBACK" && state.radio) throw new Fault("701");
+    if (state.source === "tv" || (next === "PAUSED_PLAYBACK" && state.source === "radio")) throw new Fault("701");
     state.transport = next;
 }
 
@@ -55,7 +57,8 @@ const instance = "<InstanceID>0</InstanceID>";
 const master = `${instance}<Channel>Master</Channel>`;
 const services = {
     "/MediaRenderer/AVTransport/Control": ["AVTransport", {
-        GetTransportInfo: [instance, () => ({ CurrentTransportState: state.transport, CurrentTransportStatus: "OK", CurrentSpeed: 1 })],
+        GetTransportInfo: [instance, () => ({ CurrentTransportState: state.source === "tv" ? "PLAYING" : state.transport, CurrentTransportStatus: "OK", CurrentSpeed: 1 })],
+        GetPositionInfo: [instance, () => ({ Track: 1, TrackDuration: "0:03:21", TrackURI: sources[state.source] })],
         Play: [`${instance}<Speed>1</Speed>`, () => transport("PLAYING")],
         Pause: [instance, () => transport("PAUSED_PLAYBACK")],
         Stop: [instance, () => transport("STOPPED")],
@@ -107,6 +110,7 @@ const subscribing = {
 
 serve(1400, createServer(async (request, response) => {
     const body = await text(request).catch(() => "");
+    if (!state.upnp) return response.writeHead(403).end();
     if (request.url === "/ZoneGroupTopology/Event") return subscribing[request.method](request, response);
     response.setHeader("Content-Type", 'text/xml; charset="utf-8"');
     if (request.url === "/xml/device_description.xml") return response.end(description());
