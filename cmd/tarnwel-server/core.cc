@@ -113,7 +113,7 @@ void core::awaitRoom(const Context& context) const {
 void core::followNetwork(const Context& context) const {
     const auto other = awaitOtherInterface(context, interface.Name);
     if (!other) return;
-    logf("{} has no address any more; changing to {}", interface.Name, *other);
+    logf("changing from the network interface {} to {}", interface.Name, *other);
     running.Cancel(errRestart);
 }
 

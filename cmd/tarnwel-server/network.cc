@@ -31,12 +31,13 @@ bool leadsHome(const net::Interface& interface) {
     return std::ranges::any_of(mdns::InterfaceAddrs(interface), &net::Address::Is4);
 }
 
-// The name of the interface to use if this one doesn't lead home any more.
+// The name of the interface to use in place of this one.
 std::optional<std::string> findOther(const std::string& name) {
     const auto now = pickInterface(name);
     const auto other = pickInterface("");
-    if ((now && leadsHome(*now)) || !other) return std::nullopt;
-    return other->Name;
+    if (!other) return std::nullopt;
+    const bool stays = now && leadsHome(*now) && (now->DefaultRoute || !other->DefaultRoute);
+    return stays ? std::nullopt : std::optional(other->Name);
 }
 
 // Where others on the network reach a server that listens at this host, or at all addresses.
@@ -57,7 +58,12 @@ std::vector<std::string> addressesOf(const std::string& host) {
 }  // namespace
 
 Result<net::Interface> pickInterface(const std::string& name) {
-    TRY(const auto all, net::Interfaces());
+    TRY(auto all, net::Interfaces());
+    // A network of this machine's own, such as one for cameras, leads nowhere else.
+    if (name.empty()) {
+        std::stable_partition(all.begin(), all.end(),
+                              [](const auto& one) { return one.DefaultRoute; });
+    }
     const auto found = std::find_if(all.begin(), all.end(), [&](const net::Interface& candidate) {
         return name.empty() ? leadsHome(candidate) : candidate.Name == name;
     });

@@ -11,7 +11,8 @@
 namespace tarnwel {
 
 // The interface of that name. If the name is empty: the first one that has an IPv4 address and
-// leads to a home network, not to this machine's containers or virtual machines.
+// leads to a home network, not to this machine's containers or virtual machines. One with the
+// default route comes before all others.
 Result<net::Interface> pickInterface(const std::string& name);
 
 // The same, but waits until the interface has an address: a board often starts faster than its
@@ -19,8 +20,9 @@ Result<net::Interface> pickInterface(const std::string& name);
 Result<net::Interface> awaitInterface(const Context& context, const std::string& name,
                                       const Logf& logf);
 
-// Waits until the interface has had no address for 10 s while another one has, and returns the name
-// of the other. It may come back: a cable is pulled for a moment, or a router restarts.
+// Waits until another interface has been the better one for 10 s, and returns its name: this one has
+// no address any more, or only the other one has the default route. A cable may be pulled for a
+// moment.
 Result<std::string> awaitOtherInterface(const Context& context, const std::string& name);
 
 // Twelve digits from the interface's hardware address; "" when it has no useful one.

@@ -55,6 +55,24 @@ TEST(Interface, AnotherOneTakesOver) {
     EXPECT_EQ(kit::Show(other), "wlan0");
 }
 
+TEST(Interface, TheOneWithTheDefaultRouteIsTakenAndTakenBack) {
+    kit::FakeClock clock;
+    const auto root = Context::Root(clock);
+    const kit::Interface cameras("eth0");
+    const kit::Interface home("eth1");
+    home.Change("addr flush");
+    home.Change("addr add 10.8.0.3/24");
+    EXPECT_EQ(pickInterface("")->Name, "eth0") << "none has it";
+    Result<std::string> other = "";
+    Thread follower("follower", [&] { other = awaitOtherInterface(root, "eth0"); });
+    home.Change("route add default via 10.8.0.1");
+    clock.AwaitTimer(std::chrono::seconds(10));
+    clock.Advance(std::chrono::seconds(10));
+    follower.Join();
+    EXPECT_EQ(kit::Show(other), "eth1");
+    EXPECT_EQ(pickInterface("")->Name, "eth1");
+}
+
 TEST(Interface, OfContainersIsTakenOnlyByName) {
     const struct {
         const char* name;

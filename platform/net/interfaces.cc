@@ -76,6 +76,17 @@ addressFound readAddress(nlmsghdr& message) {
     return found;
 }
 
+// The interface of a default route, or 0 if the message is about another one.
+uint32_t readDefaultRoute(nlmsghdr& message) {
+    uint32_t interface = 0;
+    const auto& body = read<rtmsg>(message, [&](int type, ByteView data) {
+        if (type == RTA_OIF) std::memcpy(&interface, data.data(), sizeof interface);
+    });
+    const bool isDefault =
+        body.rtm_dst_len == 0 && body.rtm_table == RT_TABLE_MAIN && body.rtm_type == RTN_UNICAST;
+    return isDefault ? interface : 0;
+}
+
 class watch final : public InterfaceWatch {
 public:
     watch(const Context& context, system::Descriptor file, std::function<void()> changed)
@@ -121,6 +132,11 @@ Result<std::vector<Interface>> Interfaces() {
         const auto of = std::ranges::find(interfaces, found.interface, &Interface::Index);
         if (found.usable && of != interfaces.end()) of->Addresses.push_back(found.prefix);
     }));
+    TRY(dumpTable(RTM_GETROUTE, [&](nlmsghdr& message) {
+        if (message.nlmsg_type != RTM_NEWROUTE) return;
+        const auto of = std::ranges::find(interfaces, readDefaultRoute(message), &Interface::Index);
+        if (of != interfaces.end()) of->DefaultRoute = true;
+    }));
     return interfaces;
 }
 
@@ -129,7 +145,8 @@ uint32_t InterfaceIndex(const std::string& name) { return if_nametoindex(name.c_
 Result<std::unique_ptr<InterfaceWatch>> InterfaceWatch::Start(const Context& context,
                                                               std::function<void()> changed) {
     TRY(auto file,
-        openNetlink(SOCK_NONBLOCK, RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR));
+        openNetlink(SOCK_NONBLOCK, RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR |
+                                       RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE));
     return std::make_unique<watch>(context, std::move(file), std::move(changed));
 }
 
