@@ -150,7 +150,7 @@ struct Camera::inside {
     inside(Clock& clock, Source& source, std::string_view name, Logf logf)
         : core{clock, source, OneLine(name), logf ? std::move(logf) : [](const std::string&) {}},
           pictures(core) {
-        core.refreshPicture = [this] { pictures.refresh(); };
+        core.pictureChanged = [this] { pictures.refresh(); };
     }
 
     bool streaming() const {
