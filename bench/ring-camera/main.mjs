@@ -1,12 +1,13 @@
 // Rings and live views of Ring's cameras, with fakes for the cloud and the push service.
 
-import { readFileSync, statSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
 import { trial } from "../../tests/trial.mjs";
-import { Viewer } from "../../tests/trial/camera.mjs";
-import { peers } from "../../tests/trial/host.mjs";
+import { Hub, Viewer } from "../../tests/trial/camera.mjs";
+import { lan, peers } from "../../tests/trial/host.mjs";
 import { camera, cameraItem } from "../../tests/trial/ring.mjs";
 import { notice, quietIsOver, startCameras, watchDoor } from "../../tests/trial/ring-cameras.mjs";
 import { median, several, timed } from "../measure.mjs";
@@ -69,4 +70,24 @@ trial("three views", async home => {
     const theirs = await load(receiver.pid);
     const megabits = (statSync(footage.video).size * 8) / 2e6;
     tell(`three views of 1080p at ${megabits.toFixed(1)} Mbit/s each: ${ours.toFixed(1)} % of a processor; werift, only receiving: ${theirs.toFixed(1)} %`);
+});
+
+trial("a clip from far away", async home => {
+    const film = { size: "1920x1080", seconds: 16, kbps: 4000 };
+    const { host, footage, door, push, box, phone } = await watchDoor(home, { pushes: true, film, delay: 150 });
+    const hub = await Hub.connect(phone);
+    const motion = await (await phone.find("Door", "motion-detected")).subscribe();
+    await quietIsOver(box, push);
+    await push.send(notice("motion", door));
+    await motion.event(true);
+    const recording = await hub.open();
+    await recording.pieces(2);
+    execFileSync(lan, ["link", host.name, "loss", "1"]);
+    const pieces = await recording.pieces(17);
+    const clip = join(home.folder, "clip.mp4");
+    writeFileSync(clip, Buffer.concat(pieces.map(({ file }) => readFileSync(file))));
+    const { stdout } = await hub.host.run(["ffmpeg", "-v", "quiet", "-i", clip, "-an", ..."-fps_mode passthrough -f framemd5 -".split(" ")]);
+    const hashes = stdout.split("\n").filter(line => /^\d/.test(line)).map(line => line.split(" ").at(-1));
+    const broken = hashes.filter(hash => !footage.hashes.includes(hash)).length;
+    tell(`a clip with 1 % of the packets lost and a round trip of 150 ms: ${broken} of ${hashes.length} pictures are broken`);
 });

@@ -150,7 +150,7 @@ struct Camera::inside {
     inside(Clock& clock, Source& source, std::string_view name, Logf logf)
         : core{clock, source, OneLine(name), logf ? std::move(logf) : [](const std::string&) {}},
           pictures(core) {
-        core.refreshPicture = [this] { pictures.refresh(); };
+        core.pictureChanged = [this] { pictures.markStale(); };
     }
 
     bool streaming() const {
@@ -218,13 +218,13 @@ Result<Bytes> Camera::Snapshot(const Context& context) {
     return std::move(picture.JPEG);
 }
 
-void Camera::Refresh() { parts->pictures.refresh(); }
+void Camera::PictureChanged() { parts->pictures.markStale(); }
 
-void Camera::Renew() {
+void Camera::FetchPicture() {
     if (parts->picturesAllowed()) {
-        parts->pictures.renew();
+        parts->pictures.fetchNext();
     } else {
-        parts->pictures.refresh();
+        parts->pictures.markStale();
     }
 }
 
@@ -247,9 +247,7 @@ void Camera::Close() {
 
 cameraCore& Camera::core() const { return parts->core; }
 
-void Camera::awaitRenewal(const Context& context) const {
-    parts->pictures.awaitRenewal(Scope(context, 3s));
-}
+void Camera::awaitPicture(const Context& context) const { parts->pictures.awaitNext(context); }
 
 const crypto::Uuid& Camera::sensor() const { return parts->secure->sensor; }
 

@@ -67,10 +67,11 @@ public:
     // next caller, unless a view is running. Without a cached picture it waits for the source, up
     // to 15 s, or returns the last error during the back-off after a failure.
     Result<Bytes> Snapshot(const Context& context);
-    void Refresh();  // the picture has changed: marks the cached one as stale and ends any back-off
-    // The same, and fetches the new one at once. A recording that is about to begin waits for it,
-    // up to 3 s, because many cameras give no picture while they stream.
-    void Renew();
+    void PictureChanged();  // marks the cached picture as stale and ends any back-off
+    // The same, and fetches the new one at once, to show who is there. For up to 3 s Snapshot waits
+    // for it, and so does a recording that is about to begin, if the camera gives no picture while it
+    // streams.
+    void FetchPicture();
     WallTime Taken() const;               // the time of the cached picture; zero without one
     void SetSnapshotLife(Duration life);  // how long a picture is fresh; 0 is the default of 10 s
 
@@ -89,8 +90,8 @@ public:
     // For the recorder.
 
     cameraCore& core() const;
-    void awaitRenewal(const Context& context) const;
-    const crypto::Uuid& sensor() const;  // only for a secure-video camera
+    void awaitPicture(const Context& context) const;  // one that FetchPicture fetches
+    const crypto::Uuid& sensor() const;               // only for a secure-video camera
 
 private:
     const std::unique_ptr<inside> parts;

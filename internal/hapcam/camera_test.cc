@@ -110,7 +110,7 @@ TEST_F(Pictures, AStaleOneIsServedWhileTheNextIsFetched) {
         log.Await("camera Door snapshot: asleep; showing the one taken 2m5s ago (1 failed tries)"));
     EXPECT_EQ(snapshot(), "two");
     offer("three");
-    camera->Refresh();
+    camera->PictureChanged();
     EXPECT_TRUE(becomes("three"));
     EXPECT_TRUE(log.Await("camera Door snapshot: working again after 1 failed tries"));
     EXPECT_EQ(driver.Fetches, 4);
@@ -122,23 +122,32 @@ TEST_F(Pictures, ARequestFromBeforeTheLatestRefreshIsStale) {
     impatient.Cancel();
     EXPECT_FALSE(camera->Snapshot(impatient));
     ASSERT_TRUE(kit::Eventually([&] { return driver.Fetches == 1; }));
-    camera->Refresh();
+    camera->PictureChanged();
     offer("before the ring");
     EXPECT_EQ(snapshot(), "before the ring");
     offer("ringing");
     EXPECT_TRUE(becomes("ringing"));
 }
 
-TEST_F(Pictures, ARecordingWaitsForOneThatWasRenewed) {
+TEST_F(Pictures, HomeAndARecordingWaitThreeSecondsForTheOneOfAnEvent) {
     offer("before the ring");
     EXPECT_EQ(snapshot(), "before the ring");
     for (const char* ring : {"one rings", "another rings"}) {
-        camera->Renew();
+        const auto before = snapshot();
+        camera->FetchPicture();
+        Thread phone("phone", [&] {
+            EXPECT_EQ(AsText(camera->Snapshot(Context::Root(clock)).value()), before);
+        });
+        clock.AwaitTimer(3s);
+        clock.Advance(3s);
+        phone.Join();
+
         Thread recording("recording", [&] {
-            camera->awaitRenewal(patient);
-            EXPECT_EQ(snapshot(), ring);
+            camera->awaitPicture(patient);
+            EXPECT_EQ(camera->Taken(), clock.Now().Wall);
         });
         offer(ring);
+        EXPECT_EQ(snapshot(), ring);
     }
 }
 
@@ -166,7 +175,7 @@ TEST_F(Pictures, FailuresBackOffAndAreLoggedOnceInTenMinutes) {
     fail("asleep");
     EXPECT_EQ(snapshot(), "asleep");
     ASSERT_TRUE(log.Await("(7 failed"));
-    camera->Refresh();
+    camera->PictureChanged();
     offer("");
     EXPECT_EQ(snapshot(), ErrEmptyPicture.Text);
     camera.reset();
@@ -193,7 +202,7 @@ TEST_F(Pictures, AFetchEndsAfter15SecondsOrWithTheCamera) {
     clock.Advance(15s);
     caller.Join();
 
-    camera->Refresh();
+    camera->PictureChanged();
     Scope impatient(patient);
     impatient.Cancel();
     EXPECT_FALSE(camera->Snapshot(impatient));

@@ -41,7 +41,7 @@ struct cameraCore {
     Source& source;
     const std::string name;
     const Logf logf;
-    std::function<void()> refreshPicture = {};  // called at the end of a view
+    std::function<void()> pictureChanged = {};  // called at the end of a view
     homeSwitches home = {};
     std::atomic<bool> micOff = false;
     std::atomic<bool> speakerOff = false;
@@ -59,8 +59,6 @@ inline constexpr char endedByCamera[] = "the camera ended it";
 inline constexpr char helperStopped[] = "the helper stopped";
 inline constexpr char helperFailed[] = "the helper failed";  // no thread, no memory
 }  // namespace ending
-
-using stopFunction = std::function<void(const std::string& reason)>;  // ends a view
 
 uint32_t randSSRC();  // never 0; also used as a stream's first timestamp
 

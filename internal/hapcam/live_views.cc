@@ -56,7 +56,7 @@ camera::SelectedVideo videoOf(const camera::Selected& selected) {
 
 }  // namespace
 
-// A live view that Home has started. The driver's threads relay the media. The thread in `run`
+// A live view that Home has started. The driver's threads relay the media. The thread in `play`
 // handles the timing and reads the RTCP for the video. A second thread reads the audio socket,
 // which also receives talk-back.
 class liveView {
@@ -76,27 +76,30 @@ public:
 
     const camera::SessionID& id() const { return selected.Session; }
 
-    // Returns when the view has ended and the driver's stream is closed. To end the view, it calls
-    // `stop`, which must call `end`.
-    void run(const stopFunction& stop) {
-        std::unique_ptr<Stream> stream;  // outlives the listener, which uses it
+    // Returns the reason when the view is to end or has ended. Then call `end`, unless somebody has,
+    // and `close`.
+    std::string play() {
         const Worker listener(life, "live view audio", [this](const Context& context) {
             while (readOne(context, *link.audio)) continue;
         });
         auto started = core.source.Live(life, sink());
         if (!started) {
             if (!life.Ended()) core.logf("camera live view: {}", started.error());
-            stop(reasonOr(ending::notStarted));
-            return;
+            return reasonOr(ending::notStarted);
         }
         stream = *std::move(started);
         running = stream.get();
-        stop(watch(*stream));
-        stream->Close();
-        core.refreshPicture();
+        return watch(*stream);
     }
 
-    // Call it once, from any thread. It logs the summary and doesn't wait for `run`.
+    // Closes the driver's stream, on the thread of `play`.
+    void close() {
+        if (!stream) return;
+        stream.reset();
+        core.pictureChanged();
+    }
+
+    // Call it once, from any thread. It logs the summary and doesn't wait for `play`.
     void end(const std::string& reason) {
         const auto now = core.clock.Now().Mono;
         life.Cancel();
@@ -241,7 +244,8 @@ private:
     videoRelay video;
     audioRelay audio;
 
-    std::atomic<Stream*> running = nullptr;  // set once the driver has started it
+    std::unique_ptr<Stream> stream;          // only for the thread of `play`
+    std::atomic<Stream*> running = nullptr;  // the same, also for the second thread
     std::atomic<MonoTime> lastControl;       // when the last RTCP packet arrived
     std::atomic<int32_t> lostByHome = 0;
     std::optional<uint32_t> talkOffset;  // only the second thread uses it
@@ -298,16 +302,18 @@ liveViews::outcome liveViews::start(const camera::Selected& selected, ssrcs want
 }
 
 void liveViews::launch(const std::shared_ptr<liveView>& view) {
-    // Compares views and not ids, since a new view may have the same id by then.
-    const auto stopIt = [this, view](const std::string& reason) {
-        stopIf([&](const liveView& one) { return &one == view.get(); }, reason);
+    const auto run = [this, view] {
+        std::string reason = ending::helperFailed;
+        RunCaught(core.logf, "camera live view", [&] { reason = view->play(); });
+        stopView(*view, reason);
+        view->close();
     };
-    const bool launched = threads.Start("live view", [this, view, stopIt] {
-        if (!RunCaught(core.logf, "camera live view", [&] { view->run(stopIt); })) {
-            stopIt(ending::helperFailed);
-        }
-    });
-    if (!launched) stopIt(ending::helperFailed);
+    if (!threads.Start("live view", run)) stopView(*view, ending::helperFailed);
+}
+
+// Compares views and not ids, since a new view may have the same id by then.
+void liveViews::stopView(const liveView& view, const std::string& reason) {
+    stopIf([&](const liveView& one) { return &one == &view; }, reason);
 }
 
 bool liveViews::stop(const camera::SessionID& id, const std::string& reason) {

@@ -61,6 +61,7 @@ private:
     bool runs(const camera::SessionID& id) const REQUIRES(mutex);
     bool anotherRuns(const camera::SessionID& id) const;
     void launch(const std::shared_ptr<liveView>& view);
+    void stopView(const liveView& view, const std::string& reason);  // if it still runs
     // Ends the running view if `is` returns true for it.
     bool stopIf(const std::function<bool(const liveView&)>& is, const std::string& reason);
     void expire() REQUIRES(mutex);  // also sets the timer for the next session

@@ -183,10 +183,10 @@ std::shared_ptr<feed> Recorder::renewFeed() {
 
 void Recorder::start(const std::shared_ptr<feed>& woken) {
     const auto run = [this, woken] {
-        cam.awaitRenewal(life);
+        if (!core.source.PicturesWhileStreaming()) cam.awaitPicture(life);
         RunCaught(core.logf, "camera recording", [&] { woken->run(core.source); });
         woken->end();
-        cam.Refresh();
+        cam.PictureChanged();
     };
     if (!feeds.Start("camera feed", run)) woken->end();
 }

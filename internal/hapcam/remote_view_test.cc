@@ -212,7 +212,7 @@ TEST_F(RemoteView, OneOfSevenAtOnceIsRefusedAndTheRestExpire) {
     offer = solicit();
     EXPECT_EQ(active(), 1);
     EXPECT_EQ(ask("8054", {2, AsBytes("nonsense")}), 3);
-    EXPECT_TRUE(log.Has("ended (its answer didn't apply)"));
+    EXPECT_TRUE(log.Await("ended (its answer didn't apply)"));
     solicit();
     camera->Close();
     EXPECT_TRUE(log.Has("ended (the helper stopped)"));

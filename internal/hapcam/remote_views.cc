@@ -58,7 +58,7 @@ std::vector<webrtc::Media> sentMedia() {
 }  // namespace
 
 // One remote viewer, from our offer to the end. The driver's threads send the media. The peer's
-// thread only sets flags, and the thread in `run` acts on them.
+// thread only sets flags, and the thread in `play` acts on them.
 //
 // Any thread may call it after `offer` has succeeded.
 class remoteView {
@@ -90,26 +90,29 @@ public:
         return made;
     }
 
-    // Returns when the view has ended, and the driver's stream and the connection are closed. To
-    // end the view, it calls `stop`, which must call `end`.
-    void run(const stopFunction& stop) {
+    // Returns the reason when the view is to end or has ended. Then call `end`, unless somebody has,
+    // and `close`.
+    std::string play() {
         auto started = connected.Wait(life) ? core.source.Live(life, sink()) : life.Cause();
         if (!started) {
             if (!life.Ended()) core.logf("camera remote view: {}", started.error());
-            stop(reasonOr(ending::notStarted));
-            peer->Close();
-            return;
+            return reasonOr(ending::notStarted);
         }
-        Stream& stream = **started;
+        stream = *std::move(started);
         log(" connected");
-        watch(stream);
-        stop(reasonOr(ending::endedByCamera));
-        peer->Close();
-        stream.Close();
-        core.refreshPicture();
+        watch(*stream);
+        return reasonOr(ending::endedByCamera);
     }
 
-    // Call it once. It logs the end and doesn't wait for `run`.
+    // Closes the connection and the driver's stream, on the thread of `play`.
+    void close() {
+        peer->Close();
+        if (!stream) return;
+        stream.reset();
+        core.pictureChanged();
+    }
+
+    // Call it once. It logs the end and doesn't wait for `play`.
     void end(const std::string& reason) {
         life.Cancel();
         log(Format(" ended ({}), {} frames", reason, video->frames()));
@@ -117,11 +120,11 @@ public:
 
     // Requests by the controller. Failures are logged.
 
-    camera::SessionResult takeAnswer(const camera::Answer& answer, const stopFunction& stop) {
+    camera::SessionResult takeAnswer(const camera::Answer& answer) {
         if (answered.exchange(true)) return Failed;
         if (const auto taken = peer->Accept(answer.SDP); !taken) {
             log(Format(": the answer: {}", taken.error()));
-            stop("its answer didn't apply");
+            life.Cancel(Error("its answer didn't apply"));
             return Failed;
         }
         for (const auto& candidate : answer.Candidates) {
@@ -229,6 +232,7 @@ private:
     Mutex mutex;
     std::set<uint64_t> talkKeys GUARDED_BY(mutex);  // only the ids, since we receive nothing
 
+    std::unique_ptr<Stream> stream;  // only for the thread of `play`
     std::unique_ptr<protectedTrack> video;
     std::unique_ptr<protectedTrack> audio;
     std::unique_ptr<webrtc::Peer> peer;  // last, since its handlers use the other members
@@ -333,21 +337,20 @@ Result<camera::Offer> remoteViews::open(const hap::Session& viewer) {
         count->SetValue(views.size());
     }
     view->log(" offered");
-    const auto stopIt = stopper(view->id);
-    const bool launched = threads.Start("remote view", [this, view, stopIt] {
-        if (!RunCaught(core.logf, "camera remote view", [&] { view->run(stopIt); })) {
-            stopIt(ending::helperFailed);
-        }
-    });
-    if (launched) return offer;
-    stopIt(ending::helperFailed);
+    const auto run = [this, view] {
+        std::string reason = ending::helperFailed;
+        RunCaught(core.logf, "camera remote view", [&] { reason = view->play(); });
+        stop(view->id, reason);
+        view->close();
+    };
+    if (threads.Start("remote view", run)) return offer;
+    stop(view->id, ending::helperFailed);
     return Error("couldn't start a thread");
 }
 
 Bytes remoteViews::provideAnswer(const camera::Answer& answer) {
     const auto view = find(answer.Session);
-    return camera::SessionStatus(
-        answer.Session, view ? view->takeAnswer(answer, stopper(view->id)) : UnknownSession);
+    return camera::SessionStatus(answer.Session, view ? view->takeAnswer(answer) : UnknownSession);
 }
 
 Bytes remoteViews::reoffer(const camera::Reoffer& request) {
@@ -379,10 +382,6 @@ std::shared_ptr<remoteView> remoteViews::find(const camera::SessionID& id) const
 bool remoteViews::any() const {
     const MutexLock lock(mutex);
     return !views.empty();
-}
-
-stopFunction remoteViews::stopper(const camera::SessionID& id) {
-    return std::bind_front(&remoteViews::stop, this, id);
 }
 
 void remoteViews::stop(const camera::SessionID& id, const std::string& reason) {

@@ -41,7 +41,6 @@ private:
     bool reservePlace(const std::string& controller);
     Result<camera::Offer> open(const hap::Session& viewer);  // uses a reserved place
     std::shared_ptr<remoteView> find(const camera::SessionID& id) const;
-    stopFunction stopper(const camera::SessionID& id);
     void stop(const camera::SessionID& id, const std::string& reason);
 
     cameraCore& core;

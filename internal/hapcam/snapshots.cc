@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 
 constexpr Duration usualLife = 10s;
 constexpr Duration fetchTimeout = 15s;
+constexpr Duration maxWaitForNext = 3s;
 constexpr Backoff::Rule retries{.First = 5s, .Max = 60s};
 constexpr Duration sameFailureLoggedEvery = 10min;
 
@@ -33,6 +34,7 @@ snapshotCache::~snapshotCache() { life.Cancel(); }
 
 Result<TimedPicture> snapshotCache::get(const Context& context, bool keepStale) {
     const MutexLock lock(mutex);
+    awaitFetch(context);
     const auto now = core.clock.Now().Mono;
     if (!picture.JPEG.empty()) {
         const bool stale = !fetchedAt || now - *fetchedAt >= freshFor;
@@ -49,21 +51,27 @@ Result<TimedPicture> snapshotCache::get(const Context& context, bool keepStale) 
     return lastError.value_or(Error("hapcam: couldn't start a thread to fetch a picture"));
 }
 
-void snapshotCache::refresh() {
+void snapshotCache::markStale() {
     const MutexLock lock(mutex);
     makeStale();
 }
 
-void snapshotCache::renew() {
+void snapshotCache::fetchNext() {
     const MutexLock lock(mutex);
     makeStale();
     startFetch();
-    renewing = fetching;
+    awaited = fetching;
 }
 
-void snapshotCache::awaitRenewal(const Context& context) {
+void snapshotCache::awaitNext(const Context& context) {
     const MutexLock lock(mutex);
-    fetchEnded.Wait(context, mutex, [&]() REQUIRES(mutex) { return !renewing; });
+    awaitFetch(context);
+}
+
+void snapshotCache::awaitFetch(const Context& context) {
+    if (!awaited) return;
+    fetchEnded.Wait(Scope(context, maxWaitForNext), mutex,
+                    [&]() REQUIRES(mutex) { return !awaited; });
 }
 
 void snapshotCache::makeStale() {
@@ -98,11 +106,11 @@ void snapshotCache::fetch() {
     const auto line = fetched ? keep(*std::move(fetched), now) : noteFailure(fetched.error(), now);
     fetching = false;
     fetches++;
-    if (std::exchange(outdated, false)) {  // the picture may be from before the refresh
+    if (std::exchange(outdated, false)) {  // the picture may be from before the change
         makeStale();
-        if (renewing) startFetch();
+        if (awaited) startFetch();
     }
-    renewing = renewing && fetching;
+    awaited = awaited && fetching;
     lock.Unlock();
     if (!line.empty() && !life.Ended()) core.logf("camera {} snapshot: {}", core.name, line);
     fetchEnded.NotifyAll();

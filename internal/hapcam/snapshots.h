@@ -18,17 +18,18 @@ public:
     explicit snapshotCache(const cameraCore& core);
     ~snapshotCache();
 
-    // With `keepStale` it fetches only if there is no picture.
+    // With `keepStale` it fetches only if there is no picture. First it does the same as `awaitNext`.
     Result<TimedPicture> get(const Context& context, bool keepStale);
-    void refresh();
-    void renew();  // fetches it at once, too
-    void awaitRenewal(const Context& context);
+    void markStale();
+    void fetchNext();                        // marks it as stale, and fetches the next one at once
+    void awaitNext(const Context& context);  // waits up to 3 s while `fetchNext` fetches
     WallTime taken() const;
     void setLife(Duration time);
 
 private:
     void makeStale() REQUIRES(mutex);
     void startFetch() REQUIRES(mutex);
+    void awaitFetch(const Context& context) REQUIRES(mutex);
     void fetch();
     // Both return the line to log, if any.
     std::string keep(TimedPicture fetched, const Moment& now) REQUIRES(mutex);
@@ -40,9 +41,9 @@ private:
     mutable Mutex mutex;
     Condition fetchEnded;
     bool fetching GUARDED_BY(mutex) = false;
-    bool outdated GUARDED_BY(mutex) = false;  // a refresh came after the start of the running fetch
-    bool renewing GUARDED_BY(mutex) = false;  // until the fetch for the latest `renew` has ended
-    uint64_t fetches GUARDED_BY(mutex) = 0;   // completed ones
+    bool outdated GUARDED_BY(mutex) = false;  // marked as stale since the running fetch began
+    bool awaited GUARDED_BY(mutex) = false;  // until the fetch for the latest `fetchNext` has ended
+    uint64_t fetches GUARDED_BY(mutex) = 0;  // completed ones
 
     TimedPicture picture GUARDED_BY(mutex);               // empty until a fetch succeeds
     std::optional<MonoTime> fetchedAt GUARDED_BY(mutex);  // none: the picture is stale

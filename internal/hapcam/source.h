@@ -56,6 +56,8 @@ public:
     // The context ends when the consumer does. After a failure the sink isn't called.
     virtual Result<std::unique_ptr<Stream>> Live(const Context& context, Sink sink) = 0;
     virtual Result<Bytes> Snapshot(const Context& context) = 0;  // a JPEG picture
+    // If not, a recording begins only after the picture of its event.
+    virtual bool PicturesWhileStreaming() const { return false; }
 };
 
 struct TimedPicture {

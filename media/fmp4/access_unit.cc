@@ -7,7 +7,15 @@
 #include "media/rtp/packet.h"
 
 namespace tarnwel::fmp4 {
-namespace {}  // namespace
+namespace {
+
+constexpr int32_t maxWait = rtp::VideoClockRate;
+// The source has started a new numbering if so many packets in a row are late, or if one is so far
+// ahead.
+constexpr int maxLate = 64;
+constexpr int maxAhead = 2 * Reorder::MaxHeld;
+
+}  // namespace
 
 void Reorder::Push(const rtp::Packet& packet, const Deliver& deliver) {
     if (ssrc != packet.SSRC) {
@@ -16,10 +24,10 @@ void Reorder::Push(const rtp::Packet& packet, const Deliver& deliver) {
         held.clear();
     }
     int ahead = rtp::Ahead(packet.Sequence, static_cast<uint16_t>(next));
-    if (ahead < 0 && ++late <= depth) return;
+    if (ahead < 0 && ++late <= maxLate) return;
     late = 0;
-    if (ahead < 0 || ahead > 4 * depth) {  // the source has started a new numbering
-        release(0, deliver);
+    if (ahead < 0 || ahead > maxAhead) {
+        while (!held.empty()) releaseFirst(deliver);
         next = packet.Sequence;
         ahead = 0;
     }
@@ -27,18 +35,22 @@ void Reorder::Push(const rtp::Packet& packet, const Deliver& deliver) {
         deliver(packet);
         next++;
     } else {
-        rtp::Marshal(packet, held[next + ahead]);
+        auto& added = held[next + ahead];
+        added.time = packet.Timestamp;
+        rtp::Marshal(packet, added.octets);
     }
-    release(static_cast<size_t>(depth), deliver);
+    while (!held.empty() && (held.begin()->first == next || isFull())) releaseFirst(deliver);
 }
 
-// Delivers the next packets in order, and skips gaps while too many packets wait.
-void Reorder::release(size_t maxHeld, const Deliver& deliver) {
-    while (!held.empty() && (held.begin()->first == next || held.size() > maxHeld)) {
-        const auto first = held.extract(held.begin());
-        next = first.key() + 1;
-        if (const auto packet = rtp::Parse(first.mapped())) deliver(*packet);
-    }
+bool Reorder::isFull() const {
+    return held.size() > MaxHeld ||
+           rtp::Ahead(held.rbegin()->second.time, held.begin()->second.time) > maxWait;
+}
+
+void Reorder::releaseFirst(const Deliver& deliver) {
+    const auto first = held.extract(held.begin());
+    next = first.key() + 1;
+    if (const auto packet = rtp::Parse(first.mapped().octets)) deliver(*packet);
 }
 
 namespace h264 = rtp::h264;

@@ -12,25 +12,31 @@
 
 namespace tarnwel::fmp4 {
 
-// Puts RTP packets into the order of their numbers, each once. It gives up a missing packet when
-// more than `depth` wait behind it. When the source changes, it starts again and drops the old
-// source's waiting packets. Not thread-safe.
+// Puts RTP packets of video into the order of their numbers, each once. It gives up a missing packet
+// when a second of video waits behind it, since a lost packet that is sent again can take that long
+// on its way. When the source changes, it starts again and drops the old source's waiting packets.
+// Not thread-safe.
 class Reorder {
 public:
-    using Deliver = std::function<void(const rtp::Packet&)>;
+    static constexpr size_t MaxHeld = 2048;  // packets; a second of 20 Mbit/s
 
-    explicit Reorder(int depth = 64) : depth(depth) {}  // above zero
+    using Deliver = std::function<void(const rtp::Packet&)>;
 
     // Delivers all packets that are due before it returns. Copies only packets that must wait.
     void Push(const rtp::Packet& packet, const Deliver& deliver);
 
 private:
-    void release(size_t maxHeld, const Deliver& deliver);
+    struct waiting {
+        uint32_t time;
+        Bytes octets;
+    };
 
-    const int depth;
+    bool isFull() const;
+    void releaseFirst(const Deliver& deliver);
+
     std::optional<uint32_t> ssrc;
     int64_t next = 0;  // never wraps; the same holds for the keys of `held`
-    std::map<int64_t, Bytes> held;
+    std::map<int64_t, waiting> held;
     int late = 0;  // number of late packets in a row
 };
 

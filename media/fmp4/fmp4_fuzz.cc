@@ -18,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (const auto frame = ParseADTS(input); frame && frame->Payload.size() + 7 > size) abort();
     HEVCFrames().Unit(input, 0);
 
-    Reorder reorder(4);
+    Reorder reorder;
     Depacketizer depacketizer;
     std::vector<SharedUnit> units;
     for (Cursor in(input); !in.AtEnd();) {

@@ -72,7 +72,8 @@ TEST(Recording, H264FromDisorderedRTPWithSound) {
     rtp::Packetizer packetizer(rtp::Codec::H264, 96, 1, 65530);
     uint32_t time = 0xffffc000;
     for (const auto& picture : pictures(video, 0x09)) {
-        packetizer.Packetize(picture, time += tick, [&](const rtp::Packet& packet) {
+        time += 2 * tick;  // so a lost packet is given up before the end
+        packetizer.Packetize(picture, time, [&](const rtp::Packet& packet) {
             rtp::Marshal(packet, datagrams.emplace_back());
         });
     }
@@ -80,7 +81,7 @@ TEST(Recording, H264FromDisorderedRTPWithSound) {
 
     Depacketizer depacketizer;
     const auto receive = [&](size_t lost) {
-        Reorder reorder(2);
+        Reorder reorder;
         std::vector<AccessUnit> units;
         for (size_t i = 0; i < 2 * datagrams.size(); i++) {  // each comes twice
             if (i / 2 == lost) continue;
@@ -272,24 +273,45 @@ TEST(ParseADTS, Frames) {
     }
 }
 
-TEST(Reorder, WithADepthOfTwo) {
-    constexpr int other = 0x10000;  // source
-    const std::pair<std::vector<int>, std::vector<int>> cases[] = {
-        {{65535, 1, 0, 0}, {65535, 0, 1}}, {{1, 3, 4}, {1}},
-        {{1, 3, 4, 6, 2}, {1, 3, 4}},      {{1, 10}, {1}},
-        {{1, 3, 11, 12}, {1, 3, 11, 12}},  {{50, 52, 1, 2, 3, 4}, {50, 52, 3, 4}},
-        {{5, 7, other + 6}, {5, 6}},
+// "1 3-5" is 1, 3, 4, 5.
+std::vector<int> numbersOf(std::string_view text) {
+    std::vector<int> numbers;
+    for (const auto word : Split(text, ' ')) {
+        const auto ends = Split(word, '-');
+        const int last = std::stoi(std::string(ends.back()));
+        for (int n = std::stoi(std::string(ends.front())); n <= last; n++) numbers.push_back(n);
+    }
+    return numbers;
+}
+
+TEST(Reorder, WaitsASecondForAMissingPacket) {
+    constexpr int other = 0x10000;  // 65536 is packet 0 of another source
+    constexpr int tenASecond = 9000;
+    const struct {
+        int ticks;  // from packet to packet
+        const char *sent, *want;
+    } cases[] = {
+        {tenASecond, "65535 1 0 0", "65535 0 1"},
+        {tenASecond, "1 3-13 2 14", "1-14"},
+        {tenASecond, "1 3-14 2 15", "1 3-15"},
+        {tenASecond, "1 3 5-13 2 14-16", "1-3 5-16"},
+        {1, "1 3-2050 2", "1-2050"},  // its memory has a limit
+        {1, "1 3-2051 2", "1 3-2051"},
+        {1, "1000 1002 1-66", "1000 1002 65 66"},  // a new numbering
+        {1, "1 3 4099 4100", "1 3 4099 4100"},
+        {1, "5 7 65542", "5 6"},
     };
-    for (const auto& [sent, want] : cases) {
-        Reorder reorder(2);
+    for (const auto& c : cases) {
+        Reorder reorder;
         std::vector<int> got;
-        for (const int number : sent) {
+        for (const int number : numbersOf(c.sent)) {
             rtp::Packet packet;
             packet.Sequence = static_cast<uint16_t>(number);
             packet.SSRC = static_cast<uint32_t>(number / other);
+            packet.Timestamp = static_cast<uint32_t>(number * c.ticks);
             reorder.Push(packet, [&](const rtp::Packet& due) { got.push_back(due.Sequence); });
         }
-        EXPECT_EQ(got, want);
+        EXPECT_EQ(got, numbersOf(c.want)) << c.sent;
     }
 }
 

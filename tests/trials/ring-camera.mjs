@@ -2,7 +2,7 @@
 
 import { readFileSync } from "node:fs";
 
-import { assert, eventually, trial } from "../trial.mjs";
+import { assert, trial } from "../trial.mjs";
 import { Hub } from "../trial/camera.mjs";
 import { received } from "../trial/driver.mjs";
 import { notice, quietIsOver, watchDoor } from "../trial/ring-cameras.mjs";
@@ -26,7 +26,7 @@ trial("a push brings its event's picture, and motion leads to a recording", asyn
     await push.send(notice("motion", door, { picture: "a&b:11" }));
     await motion.event(true);
     await fake.heard({ signal: "live_view" });
-    await eventually(async () => /^event a&b at/.test(await snapshot()));  // meanwhile it shows the old one
+    assert.match(await snapshot(), /^event a&b at/);
     const recording = await hub.open();
     const { pictures } = await recording.clip(3);
     footage.assertRun(pictures.map(({ hash }) => hash));
@@ -34,8 +34,7 @@ trial("a push brings its event's picture, and motion leads to a recording", asyn
 
     await push.send(notice("ding", door, { picture: "gone" }));
     await bell.event(0);
-    const after = `next of 11 after ${first.split(" ").at(-1)} `;
-    await eventually(async () => (await snapshot()).startsWith(after));
+    assert((await snapshot()).startsWith(`next of 11 after ${first.split(" ").at(-1)} `));
 });
 
 trial("a battery camera is learned, follows the polls, and has a pairing code", async home => {

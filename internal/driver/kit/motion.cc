@@ -29,6 +29,11 @@ void MotionSensor::Shorten(Duration hold) {
     if (until && end < *until) endAt(end);
 }
 
+bool MotionSensor::Moving() const {
+    const MutexLock lock(mutex);
+    return until.has_value();
+}
+
 void MotionSensor::SetFault(bool fault) const {
     Service->Char(hap::characteristic::StatusFault)->SetValue(fault ? 1 : 0);
 }

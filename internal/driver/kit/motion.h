@@ -25,6 +25,7 @@ public:
 
     void Detect(Duration hold);   // shows motion for this long from now
     void Shorten(Duration hold);  // ends motion after this time at the latest
+    bool Moving() const;          // shows motion now
     void SetFault(bool fault) const;
     void Close();  // no calls and events after it
 
@@ -36,7 +37,7 @@ private:
     const std::function<void(bool)> record;
     const hap::CharacteristicPtr detected;
 
-    Mutex mutex;
+    mutable Mutex mutex;
     std::optional<MonoTime> until GUARDED_BY(mutex);  // while there is motion
     bool closed GUARDED_BY(mutex) = false;
 

@@ -59,7 +59,7 @@ Accessory::Accessory(const Context& parent, Account camera, hap::IDSource& ids,
       // blame the camera for a stop of the program.
       source(life.Detached(), Saved, sessions, battery, logf, std::move(options.OnSize)),
       steering(life, sessions, battery, logf,
-               {.Moved = [this] { cam->Refresh(); }, .Views = std::move(options.OnViews)}) {
+               {.Moved = [this] { cam->PictureChanged(); }, .Views = std::move(options.OnViews)}) {
     addServices(options.Logf);
     cam->SetSnapshotLife(options.PictureLife);
 }
@@ -120,7 +120,9 @@ void Accessory::Close() {
 }
 
 void Accessory::Push(const protocol::Event& event) {
-    if (event.Doorbell) cam->Renew();  // to show who rang
+    // To show who came. First, because the camera gives no picture while it streams to the recorder.
+    const bool motionBegins = event.Motion && motion && !motion->Moving();
+    if (event.Doorbell || motionBegins) cam->FetchPicture();
     if (!motion) return;
     if (event.Motion || event.Doorbell) {
         motion->Detect(motionHold);

@@ -93,17 +93,22 @@ TEST_F(ReolinkCamera, EventsShowAsMotionForAWhile) {
     }
 }
 
-TEST_F(ReolinkCamera, WhoRingsIsAskedForBeforeTheRecordingStarts) {
-    Make({.Serial = "7", .Mail = "box"});
+TEST_F(ReolinkCamera, ThePictureOfWhoComesIsTakenBeforeTheRecordingStarts) {
     const auto selection = kit::FromHex(
         "0116 0104a00f0000 020101 030b 010100 0206 0104a00f0000 0220 010100 020e 010101 020102"
         "0302d007 0402a00f 030b 01028007 02023804 03011e 0311 010100 020c 010101 020100 030101"
         "040120");
-    ASSERT_TRUE(hap::WriteAsController(Home, Char(hap::service::CameraRecordingManagement, "209"),
-                                       EncodeBase64(selection)));
-    Made->Push({.Doorbell = true});
-    ASSERT_TRUE(Camera.Heard.Await("live"));
-    EXPECT_EQ(Camera.Take(), "dial, snap main, logout, dial, live mainStream");
+    for (const auto& event : {protocol::Event{.Doorbell = true}, {.Motion = true}}) {
+        Make({.Serial = "7", .Mail = "box"});
+        ASSERT_TRUE(hap::WriteAsController(
+            Home, Char(hap::service::CameraRecordingManagement, "209"), EncodeBase64(selection)));
+        Made->Push(event);
+        Made->Push({.Motion = true});  // it goes on
+        ASSERT_TRUE(Camera.Heard.Await("live"));
+        EXPECT_EQ(Camera.Take(), "dial, snap main, logout, dial, live mainStream");
+        Made.reset();
+        Camera.Take();
+    }
 }
 
 TEST_F(ReolinkCamera, ThePageShowsASettingThatTheCameraDidNotTake) {

@@ -5,34 +5,11 @@
 #include <memory>
 
 #include "base/threads.h"
-#include "internal/drivers/reolink/account.h"
 #include "internal/drivers/reolink/battery.h"
+#include "internal/drivers/reolink/streaming.h"
 #include "internal/hapcam/source.h"
 
 namespace tarnwel::reolink {
-
-struct PictureSize {
-    int Width = 0;
-    int Height = 0;
-    int FPS = 0;
-
-    bool operator==(const PictureSize&) const = default;
-};
-
-// Shared by the live views of one camera. A feature that failed in one view stays off until the
-// next start.
-struct Streaming {
-    const Account Camera;
-    const tarnwel::Logf Logf;
-    // Called with the main stream's size for a secure-video camera, on the view's reader thread. It
-    // must not block.
-    const std::function<void(const PictureSize&)> OnSize;
-
-    std::atomic<bool> MainIsH264 = false;
-    std::atomic<bool> SharperFailed = false;
-    std::atomic<bool> FFmpegSoundFailed = false;
-    std::atomic<bool> SoundFailed = false;
-};
 
 // The camera's live views and pictures. It must outlive its streams. They end with `life`.
 class Source final : public hapcam::Source {

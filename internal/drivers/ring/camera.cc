@@ -46,6 +46,11 @@ void CameraSource::ShowNext(std::string eventPicture) {
     lastSnap = std::move(eventPicture);
 }
 
+bool CameraSource::PicturesWhileStreaming() const {
+    const auto record = known();
+    return record && !record->OnBattery();
+}
+
 Result<hapcam::TimedPicture> CameraSource::SnapshotAt(const Context& context) {
     MutexLock lock(mutex);
     const auto ofEvent = std::exchange(lastSnap, "");
@@ -124,11 +129,14 @@ void CameraAccessory::Update(const Polled& polled) {
 }
 
 void CameraAccessory::Event(const PushEvent& event) {
-    if (!event.Snapshot.empty()) {
-        source.ShowNext(event.Snapshot);
-        camera->Refresh();
+    const bool isMotion = event.What == PushEvent::Kind::Motion;
+    if (!event.Snapshot.empty()) source.ShowNext(event.Snapshot);
+    // To show who came. A battery camera already records the motion by itself and gives no picture,
+    // so our recording would only begin later.
+    if (!isMotion || !event.Snapshot.empty() || source.PicturesWhileStreaming()) {
+        camera->FetchPicture();
     }
-    if (event.What == PushEvent::Kind::Motion) return motion.Detect(motionHold);
+    if (isMotion) return motion.Detect(motionHold);
 
     // Simulates a short motion, because the hub should record a ring too.
     recorder->Motion(true);

@@ -19,6 +19,7 @@ public:
     Result<std::unique_ptr<hapcam::Stream>> Live(const Context& context,
                                                  hapcam::Sink sink) override;
     Result<hapcam::TimedPicture> SnapshotAt(const Context& context) override;
+    bool PicturesWhileStreaming() const override;
 
     void ShowNext(std::string eventPicture);  // the next snapshot tries this one first
 

@@ -102,9 +102,11 @@ TEST_F(RingCamera, ShowsAnEventsPictureEvenWhenSnapshotsAreBlocked) {
     const auto context = Context::Root(home.Clock);
     EXPECT_EQ(fake::Said(camera.Picture(context)),
               "ring: motion detection is off, which stops snapshots");
-    home.Web.Answer(fake::API + "/clients_api/snapshots/uuid?uuid=u", Reply("jpeg"));
-    camera.Event({.Snapshot = "u:1"});
-    EXPECT_EQ(AsText(camera.Picture(context).value()), "jpeg");
+    for (const char* visitor : {"one", "another"}) {
+        home.Web.Answer(fake::API + "/clients_api/snapshots/uuid?uuid=u", Reply(visitor));
+        camera.Event({.Snapshot = "u:1"});
+        EXPECT_EQ(AsText(camera.Picture(context).value()), visitor);
+    }
 }
 
 TEST_F(RingCamera, ALostSessionRegistersTheTokenWithBackOff) {

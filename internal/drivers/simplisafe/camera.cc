@@ -246,7 +246,7 @@ void CameraAccessory::Moved() {
 
 void CameraAccessory::Rang() {
     if (!bell) return;
-    camera->Refresh();  // to show who rang
+    camera->FetchPicture();  // to show who rang
     hap::Press(*bell, hap::SinglePress);
 }
 

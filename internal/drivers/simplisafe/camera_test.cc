@@ -94,21 +94,23 @@ TEST_F(Camera, ADoorbellReportsRingsMotionAndFaults) {
     poll("OFF", R"("status":"online")");
     EXPECT_EQ(events.Take(), "83=0");
 
+    const auto picture = [&] { return std::string(AsText(doorbell.Picture(root).value())); };
+    web->Answer(mediaUrl, kit::Reply("\xff\xd8 a guest \xff\xd9"));
     system.OnEvent({1170, 5, "another"});
     system.OnEvent({1458, 5});
     system.OnEvent({1458, 5, "", "abc"});
     clock.Advance(4s);
     EXPECT_EQ(events.Take(), "82=true 98=0");
+    EXPECT_EQ(picture(), "\xff\xd8 a guest \xff\xd9");
+    events.Take();  // the picture's time
     clock.Advance(1s);
     poll("OFF", R"("status":"offline")");
     EXPECT_EQ(events.Take(), "82=false 83=1");
     poll("OFF", R"("status":"online")");
-    web->Answer(mediaUrl, kit::Reply("\xff\xd8 nobody \xff\xd9"));
-    const Bytes before = doorbell.Picture(root).value();
-    web->Answer(mediaUrl, kit::Reply("\xff\xd8 a guest \xff\xd9"));
-    EXPECT_EQ(doorbell.Picture(root).value(), before);
+    web->Answer(mediaUrl, kit::Reply("\xff\xd8 another \xff\xd9"));
+    EXPECT_EQ(picture(), "\xff\xd8 a guest \xff\xd9");
     system.OnEvent({1458, 5, "bc"});
-    EXPECT_TRUE(kit::Eventually([&] { return doorbell.Picture(root).value() != before; }));
+    EXPECT_EQ(picture(), "\xff\xd8 another \xff\xd9");
     clock.Advance(5s);
     events.Take();
     doorbell.Close();

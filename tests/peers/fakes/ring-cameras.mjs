@@ -1,5 +1,6 @@
 // Ring's cloud as in ring.mjs, with cameras: pictures, subscriptions and live views. Its `state` also has the files
-// `picture`, `video` and `opus`; `absent`, for how many calls the camera doesn't join; and `pcmu`. More commands:
+// `picture`, `video` and `opus`; `absent`, for how many calls the camera doesn't join; `pcmu`; and `delay`, in
+// milliseconds, of all that the cameras send in calls. More commands:
 //
 //     signal METHOD [JSON]     sends this in every call
 //     ticket                   says {ticket} for a call

@@ -1,5 +1,6 @@
 // Ring's signalling, with the package "werift" as the cameras behind it: see ring-cameras.mjs.
 
+import { Socket } from "node:dgram";
 import { readFileSync } from "node:fs";
 import { isDeepStrictEqual } from "node:util";
 
@@ -32,6 +33,13 @@ function payloadsOf(picture) {
 
 const pictures = state.video && picturesOf(state.video, "H264").map(payloadsOf);
 const sound = state.opus && readFileSync(state.opus);
+
+if (state.delay) {
+    const { send } = Socket.prototype;
+    Socket.prototype.send = function (...words) {
+        setTimeout(() => send.apply(this, words), state.delay);
+    };
+}
 
 const codec = settings => new RTCRtpCodecParameters(settings);
 const codecs = () => ({
