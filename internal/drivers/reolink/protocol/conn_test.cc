@@ -52,6 +52,9 @@ TEST(Message, Parse) {
     for (const auto& c : cases) {
         EXPECT_EQ(parse(FromHex("f0debc0a 01000000" + c.octets)), c.want) << c.name;
     }
+    EXPECT_EQ(parse(FromHex("a0cbed0f 6d000000 02000000 00010000 c800 0000 00000000 6869")),
+              "200|hi|")
+        << "some cameras begin a picture with the digits reversed";
     EXPECT_EQ(parse(AsBytes("HTTP/1.1 400 Bad Request")),
               "reolink: not a Baichuan reply (48545450)");
 }
