@@ -5,9 +5,7 @@
 #include <string_view>
 
 #include "base/log.h"
-#include "base/stream.h"
-#include "base/turns.h"
-#include "internal/drivers/reolink/protocol/message.h"
+#include "internal/drivers/reolink/protocol/message_stream.h"
 
 namespace tarnwel::reolink::protocol {
 
@@ -37,8 +35,8 @@ struct Reply {
 // after that, but the late reply may still arrive. The destructor hangs up without a logout.
 class Conn {
 public:
-    explicit Conn(std::unique_ptr<Stream> stream);
-    ~Conn();
+    explicit Conn(std::unique_ptr<Stream> stream) : messages(std::move(stream)) {}
+    ~Conn() { Close(); }
 
     Duration Timeout = std::chrono::seconds(10);  // of one exchange
     Logf Trace;                                   // if set, logs a live view's messages
@@ -48,7 +46,7 @@ public:
     // Does nothing unless signed in. It waits up to a second for the answer, because some cameras
     // give none. If the context has ended, it still sends the request but doesn't wait.
     void Logout(const Context& context);
-    void Close();  // a waiting exchange fails with ErrClosed
+    void Close() { messages.Close(); }  // a waiting exchange fails with ErrClosed
 
     // A request to the camera itself.
     Result<Reply> HostCommand(const Context& context, uint32_t command,
@@ -82,22 +80,13 @@ private:
     Result<Message> awaitHostReply(const Context& context, uint32_t command, uint32_t id);
     Result<void> writeEnciphered(const Context& context, uint32_t command, uint32_t id,
                                  std::string_view extension, std::string_view document);
-    Result<void> write(const Context& context, ByteView message);
-    Result<Message> next(const Context& context);
-    Result<void> fill(const Context& context);
     Result<Reply> awaitReply(const Context& context, uint32_t command);
     Reply replyOf(const Message& message) const;
 
-    const std::unique_ptr<Stream> stream;
+    messageStream messages;
     protocol::Cipher cipher;
-    bool signedIn = false;
+    bool loggedIn = false;
     uint32_t counter = 0;  // for both forms of id
-
-    Bytes input;  // from `start` to `end`: received, but not yet returned as a message
-    size_t start = 0;
-    size_t end = 0;
-
-    Turns writing;  // messages of two threads must not mix
 };
 
 // The error for an unexpected status: ErrPassword for Unauthorized, else `otherwise`.
