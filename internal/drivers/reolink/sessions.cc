@@ -19,7 +19,6 @@ using namespace std::chrono_literals;
 constexpr Duration dialTimeout = 20s;
 constexpr Duration knownAddressTimeout = 6s;  // part of dialTimeout; the rest is for the search
 constexpr Duration proofTimeout = 5s;         // for each one who answers the search
-constexpr std::string_view user = "admin";
 
 struct route {
     const Account camera;
@@ -31,7 +30,7 @@ using signedIn = Result<std::unique_ptr<protocol::Conn>>;
 
 signedIn login(const Context& context, const Account& camera, std::unique_ptr<Stream> stream) {
     auto conn = protocol::NewConn(std::move(stream));
-    TRY(conn->Login(context, user, camera.Password));
+    TRY(conn->Login(context, camera.Password));
     return conn;
 }
 

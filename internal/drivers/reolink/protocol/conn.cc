@@ -20,24 +20,27 @@ bool hasBody(std::string_view document) { return document.find("<body") != std::
 
 }  // namespace
 
-Result<void> Conn::Login(const Context& context, std::string_view user, std::string_view password) {
+Result<void> Conn::Login(const Context& context, std::string_view password) {
     cipher = {};
     loggedIn = false;
     TRY(const auto offer, exchange(context, Channel::Host, command::Login, Class::Legacy, ""));
-    if (xmlText(offer.Body(), "sigVer") == "v3") return ErrAccountOnly;
     const auto nonce = xmlText(offer.Body(), "nonce");
-    if (nonce.empty()) return Error("reolink: the camera sent no login nonce");
+    if (nonce.empty()) return Detailed(ErrNoLogin, Format("no nonce ({})", offer.Status));
 
     const auto document =
-        body(record("LoginUser", field("userName", Md5Modern(std::string(user) + nonce)) +
+        body(record("LoginUser", field("userName", Md5Modern(std::string(Admin) + nonce)) +
                                      field("password", Md5Modern(std::string(password) + nonce)) +
                                      field("userVer", 1)) +
              record("LoginNet", field("type", "LAN") + field("udpPort", 0)));
     TRY(const auto reply, HostCommand(context, command::Login, document));
-    if (reply.Status == status::Refused) return ErrPassword;
-    if (reply.Status != status::Ok) {
-        return Refusal(reply.Status, Errorf("reolink: login: camera said {}", reply.Status));
+    const bool refused = reply.Status == status::Refused || reply.Status == status::Unauthorized ||
+                         (reply.Status == status::Ok && reply.Document.empty());
+    // Newer cameras say "v3" and take the password all the same.
+    if (refused && xmlText(offer.Body(), "sigVer") == "v3") {
+        return Error(std::string(ErrAccountOnly.Text), ErrAccountOnly, ErrPassword);
     }
+    if (refused) return ErrPassword;
+    if (reply.Status != status::Ok) return Detailed(ErrNoLogin, Format("{}", reply.Status));
     const auto key = Md5Modern(Format("{}-{}", nonce, password));
     cipher = {.Kind = offer.Chosen, .Key = Copy(AsBytes(key).first(keySize))};
     loggedIn = true;
@@ -86,7 +89,7 @@ Result<Reply> Conn::Read(const Context& context, Channel channel, uint32_t comma
 Result<Reply> Conn::Abilities(const Context& context) {
     const auto extension =
         std::string(declaration) +
-        record("Extension", field("userName", "admin") + field("token", "image, video"));
+        record("Extension", field("userName", Admin) + field("token", "image, video"));
     TRY(writeEnciphered(context, command::Abilities, nextHostID(Channel::Host), extension, ""));
     return awaitReply(context, command::Abilities);
 }
