@@ -52,10 +52,13 @@ trial("a sleeping camera keeps its battery level over a restart; one on the main
     await assert.rejects(visitor.find("Porch", "battery-level"));
 });
 
-trial("a stranger who answers for a camera, and refuses the login, doesn't keep it out", async home => {
-    const { account, host, main } = await startCamera(home, "Shed", { uid });
-    const stranger = await startCamera(home, "Bulb", { uid, password: "another's" });
-    const { box, phone } = await startBox(home, { ...account, address: stranger.host.address });
-    assert.deepEqual(await new Viewer(phone).snapshot(), readFileSync(main.picture));
-    assert.equal(box.load("bridge/accounts.json").reolink[0].address, host.address);
-});
+const strangers = { "refuses the login": { password: "another's" }, "is silent": { statuses: { 1: 0 } } };
+for (const [behaviour, state] of Object.entries(strangers)) {
+    trial(`a stranger who answers for a camera, and ${behaviour}, doesn't keep it out`, async home => {
+        const { account, host, main } = await startCamera(home, "Shed", { uid });
+        const stranger = await startCamera(home, "Bulb", { uid, ...state });
+        const { box, phone } = await startBox(home, { ...account, address: stranger.host.address });
+        assert.deepEqual(await new Viewer(phone).snapshot(), readFileSync(main.picture));
+        assert.equal(box.load("bridge/accounts.json").reolink[0].address, host.address);
+    });
+}

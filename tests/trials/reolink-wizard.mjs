@@ -5,9 +5,9 @@ import { join } from "node:path";
 
 import { assert, trial } from "../trial.mjs";
 import { Viewer } from "../trial/camera.mjs";
-import { addByCard, assertKeptSecret, received } from "../trial/driver.mjs";
+import { addByCard, assertKeptSecret, received, visit } from "../trial/driver.mjs";
 import { flaws, signedInBrowser } from "../trial/page.mjs";
-import { password, startCamera, uid } from "../trial/reolink.mjs";
+import { password, startBox, startCamera, uid } from "../trial/reolink.mjs";
 
 const firstForm = { ssid: "Haus", password: "geheim 12", camera: password };
 const ready = { ready: ["It's plugged in and switched on, or it said it connected"] };
@@ -94,6 +94,26 @@ trial("of the cameras on cables the chosen one gets password and Wi-Fi, is found
     const phone = await home.homekit(box, { bridge: "RLC-520A" });
     await onWiFi.fake.ask("mail");
     await (await phone.find("RLC-520A", "motion-detected")).becomes(true);
+});
+
+trial("a refused password isn't repeated; a camera that is set up again is reached at once, and no other is locked out", async home => {
+    const [hall, porch] = await Promise.all([startCamera(home, "Hall", { password: "hallpass1" }), unpack(home, "Porch", {}, { newer: true })]);
+    await porch.fake.ask("set", JSON.stringify({ password: "changed12" }));
+    const { box } = await startBox(home, { ...porch.account, password }, { others: [hall.account] });
+    const look = () => visit(box, "/camera/0/ptz/look", { form: {} });
+    for (let times = 0; times < 5; times++) assert.match((await look()).text, /the camera refused the password/);
+    assert.deepEqual(await received(porch.fake, "login"), [false]);
+
+    await porch.fake.ask("set", JSON.stringify({ password: "" }));  // it was reset
+    for (const again of ["at its address", "at another one"]) {
+        if (again === "at another one") {
+            await porch.fake.stop();
+            await unpack(home, "Cable", {}, { serial: porch.state.serial });
+        }
+        assert.match((await addByCard(box, "reolink", firstForm, ready)).text, /RLC-520A: password set/);
+        assert.match((await look()).html, /data:image\/jpeg/, again);
+    }
+    assert(!(await received(hall.fake, "login")).includes(false));
 });
 
 trial("the new password goes to no other certificate than the first", async home => {

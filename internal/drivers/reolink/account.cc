@@ -3,14 +3,21 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "internal/drivers/reolink/protocol/device.h"
 
 namespace tarnwel::reolink {
 namespace {
 
+constexpr auto npos = std::string::npos;
 constexpr ErrorKind errUnchanged{"unchanged"};  // avoids a needless write to the disk
 
 auto sameAs(const Account& camera) {
     return [&camera](const Account& saved) { return saved.Same(camera); };
+}
+
+// A record keeps its key, whatever else changes.
+auto recordOf(const Account& camera) {
+    return [key = camera.DeviceKey()](const Account& saved) { return saved.DeviceKey() == key; };
 }
 
 }  // namespace
@@ -26,7 +33,13 @@ net::Address Account::Addr() const { return net::Address::Parse(Address).value_o
 
 bool Account::Same(const Account& other) const {
     if (!UID.empty() && !other.UID.empty()) return SameIgnoringCase(UID, other.UID);
-    return !Serial.empty() && Serial == other.Serial;
+    const auto mine = protocol::OwnSerial(Serial);
+    const auto others = protocol::OwnSerial(other.Serial);
+    if (!mine.empty() || !others.empty()) return mine == others;
+    // Neither camera tells one. An older version didn't save the hardware address either.
+    const auto hasMAC = [](const Account& camera) { return camera.Serial.find(':') != npos; };
+    if (hasMAC(*this) && hasMAC(other)) return Serial == other.Serial;
+    return !HasBattery() && !other.HasBattery() && !Address.empty() && Address == other.Address;
 }
 
 void Describe(json::Fields& fields, Account& account) {
@@ -58,6 +71,7 @@ Result<void> Put(const driver::World& world, const Account& camera) {
         account.MainFPS = saved.MainFPS;
         if (account.Views.empty()) account.Views = saved.Views;
     }));
+    world.Shared.Of<SetUpCount>()->Value++;
     return {};
 }
 
@@ -65,6 +79,12 @@ Account Kept(const driver::World& world, const Account& camera) {
     const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     const auto found = std::ranges::find_if(saved, sameAs(camera));
     return found == saved.end() ? Account() : *found;
+}
+
+std::optional<Account> Recorded(const driver::World& world, const Account& camera) {
+    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
+    const auto found = std::ranges::find_if(saved, recordOf(camera));
+    return found == saved.end() ? std::nullopt : std::optional(*found);
 }
 
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
@@ -86,7 +106,7 @@ Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
 Result<bool> Amend(const driver::World& world, const Account& camera,
                    const std::function<void(Account&)>& edit) {
     const auto updated = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        const auto found = std::ranges::find_if(saved, sameAs(camera));
+        const auto found = std::ranges::find_if(saved, recordOf(camera));
         if (found == saved.end()) return errUnchanged;
         const auto before = json::Encode(*found);
         edit(*found);

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+#include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,15 +15,15 @@
 namespace tarnwel::reolink {
 
 struct Account {
-    std::string UID;  // from the label; only for a battery camera, which is reached over UDP
-    std::string Serial;
+    std::string UID;     // from the label; only for a battery camera, which is reached over UDP
+    std::string Serial;  // or its hardware address; an older version saved zeros, too
     // Its key in Home. Set only if the camera was set up again in another way (by address or by
     // UID), which would change the key.
     std::string Key;
     std::string Address;  // last known address
     std::string Name;
     std::string Model;
-    std::string Password;  // of "admin"
+    std::string Password;  // of the administrator
     std::string Stream;    // for the live view: "mainStream", or "subStream" if empty
 
     // The three ways in which it reports motion.
@@ -42,7 +45,8 @@ struct Account {
     bool HasBattery() const { return !UID.empty(); }
     bool ShowsBattery() const { return HasBattery() && !OnMains; }
     bool Records() const { return !Hook.empty() || !Mail.empty() || KeepAwake || SecureVideo; }
-    // Compares the UIDs, or the serial numbers if a UID is missing.
+    // Compares the UIDs, or the serial numbers if a UID is missing, or the addresses if an older
+    // version saved no usable serial number.
     bool Same(const Account& other) const;
 };
 
@@ -50,18 +54,25 @@ void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"reolink"};
 
+// How many cameras were set up since the start. The driver and the page share it.
+struct SetUpCount {
+    std::atomic<int> Value = 0;
+};
+
 // Saves a camera that was set up. If it is already saved, it keeps its place in the list, its key
 // in Home, its choice of secure video, the size of its main stream and, unless `camera` has new
 // ones, its views.
 Result<void> Put(const driver::World& world, const Account& camera);
 // Returns the saved record of the same camera. Empty if there is none or the file can't be read.
 Account Kept(const driver::World& world, const Account& camera);
+// Returns the present record of a camera that was loaded earlier, if there still is one.
+std::optional<Account> Recorded(const driver::World& world, const Account& camera);
 // Finds a camera by its UID, serial number or name, as a person typed it. Fails if several have the
 // name.
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed);
 
-// Edits the saved record of the same camera, if there still is one. Returns whether the file
-// changed.
+// Edits the record of a camera that was loaded earlier, if there still is one. Returns whether the
+// file changed.
 Result<bool> Amend(const driver::World& world, const Account& camera,
                    const std::function<void(Account&)>& edit);
 

@@ -75,7 +75,9 @@ std::string_view stateText(State state) {
         case State::New: return "new or reset: admin has no password";
         case State::Password: return "the password worked";
         case State::Locked: return "has a password (not the one tried)";
-        case State::Account: return "signs in through a Reolink account only";
+        case State::Account:
+            return "has a password (not the one tried), or signs in through a Reolink account only";
+        case State::NoLogin: return "has no login that this program knows";
     }
     return "";
 }
@@ -173,9 +175,11 @@ struct probe {
 
     Result<State> identify() {
         const Scope limited(context, asked.timeout);
+        setup::Passwords tried{""};
+        if (!password.empty()) tried.push_back(password);
         TRY(const auto found,
-            asked.udp ? setup::ProbeUDP(limited, target.Addr, target.UID, password, routes.Network)
-                      : setup::Probe(limited, target.Addr, password, routes.Network));
+            asked.udp ? setup::ProbeUDP(limited, target.Addr, target.UID, tried, routes.Network)
+                      : setup::Probe(limited, target.Addr, tried, routes.Network));
         say(Format("Reolink at {}: {}", found.Addr.Text(), stateText(found.State)));
         say(Format("name {}, model {}, serial {}, firmware {}", Quote(found.Name),
                    Quote(found.Model), Quote(found.Serial), Quote(found.Firmware)));

@@ -28,9 +28,17 @@ bool remember(const driver::World& world, const Account& camera,
 
 AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
     const driver::World& world = env;
-    const auto moved = [world, camera](const net::Address& address) {
-        remember(world, camera, [&](Account& saved) { saved.Address = address.Text(); });
-    };
+    const AccessKeeper access{
+        .Save =
+            [world, camera](const Access& now) {
+                remember(world, camera,
+                         [&](Account& saved) { saved.Address = now.Address.Text(); });
+            },
+        .Load = [world, camera]() -> std::optional<Access> {
+            const auto saved = Recorded(world, camera);
+            if (!saved) return std::nullopt;
+            return Access{saved->Addr(), saved->Password, world.Shared.Of<SetUpCount>()->Value};
+        }};
     const auto sized = [world, camera](const PictureSize& size) {
         remember(world, camera, [&](Account& saved) {
             saved.MainWidth = size.Width;
@@ -47,7 +55,7 @@ AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
     const auto onMains = [world, camera] {
         remember(world, camera, [](Account& saved) { saved.OnMains = true; });
     };
-    return {.Dial = OnlyTo(camera, world, NetDialer(camera, moved)),
+    return {.Dial = OnlyTo(camera, world, NetDialer(camera, access)),
             .Logf = env.Logf,
             .PictureLife = camera.HasBattery() ? env.Settings.PicturePeriod : Duration(),
             .OnSize = sized,
@@ -143,7 +151,7 @@ driver::Driver Driver() {
             [](const auto& lists) {
                 return driver::Entries(
                     Accounts, lists, savedEntry,
-                    {"address", "on_mains", "main_width", "main_height", "main_fps"});
+                    {"address", "password", "on_mains", "main_width", "main_height", "main_fps"});
             },
     };
 }

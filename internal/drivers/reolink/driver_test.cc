@@ -67,6 +67,33 @@ TEST(ReolinkAccount, ACameraKeepsItsKeyWhenItIsSetUpInAnotherWay) {
     }
 }
 
+// Several models tell only zeros.
+TEST(ReolinkAccount, ZerosAreNoSerialNumber) {
+    const std::string zeros = "00000000000000";
+    const Account cellar{.Serial = zeros, .Address = "10.0.0.7"};  // saved by an older version
+    const struct {
+        const char* name;
+        Account camera;
+        bool same;
+    } cases[] = {
+        {"itself, set up again", {.Serial = "ec:71:db:00:00:07", .Address = "10.0.0.7"}, true},
+        {"of the same kind", {.Serial = "ec:71:db:00:00:08", .Address = "10.0.0.8"}, false},
+        {"another model that has its address now", {.Serial = "7", .Address = "10.0.0.7"}, false},
+        {"a battery camera", {.UID = "ABCD1234", .Serial = zeros, .Address = "10.0.0.7"}, false},
+    };
+    for (const auto& c : cases) {
+        const kit::DriverHome home(Driver());
+        ASSERT_TRUE(Put(home.World, cellar));
+        ASSERT_TRUE(Put(home.World, c.camera));
+        const auto saved = Accounts.Load(home.World).value();
+        EXPECT_EQ(saved.size(), c.same ? 1U : 2U) << c.name;
+        EXPECT_EQ(saved[0].DeviceKey(), "reolink:" + zeros) << c.name;
+        ASSERT_TRUE(Amend(home.World, saved.back(), [](Account& own) { own.MainFPS = 15; }));
+        EXPECT_EQ(Accounts.Load(home.World)->back().MainFPS, 15) << c.name;
+        EXPECT_EQ(Accounts.Load(home.World)->front().MainFPS, c.same ? 15 : 0) << c.name;
+    }
+}
+
 TEST(ReolinkDriver, TwoCamerasWithSwappedAddressesAreNotConfused) {
     kit::DriverHome home(Driver());
     home.SetAccounts(R"({"reolink":[{"serial":"7"},{"serial":"8"}]})");

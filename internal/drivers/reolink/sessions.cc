@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/current.h"
 #include "base/text.h"
 #include "internal/driver/kit/identity.h"
 #include "internal/drivers/reolink/protocol/device.h"
@@ -18,81 +17,127 @@ using namespace std::chrono_literals;
 
 constexpr Duration dialTimeout = 20s;
 constexpr Duration knownAddressTimeout = 6s;  // part of dialTimeout; the rest is for the search
-constexpr Duration proofTimeout = 5s;         // for each one who answers the search
-constexpr std::string_view user = "admin";
+constexpr Duration loginTimeout = 5s;         // for each one who answers over UDP
+constexpr Backoff::Rule refusedLogin{.First = 1min, .Max = 30min};
 
-struct route {
-    const Account camera;
-    const std::function<void(const net::Address&)> moved;
-    Current<net::Address> address{camera.Addr()};
-};
+using protocol::ConnPtr;
 
-using signedIn = Result<std::unique_ptr<protocol::Conn>>;
-
-signedIn login(const Context& context, const Account& camera, std::unique_ptr<Stream> stream) {
+Result<ConnPtr> login(const Context& context, const Access& access,
+                      std::unique_ptr<Stream> stream) {
     auto conn = protocol::NewConn(std::move(stream));
-    TRY(conn->Login(context, user, camera.Password));
+    TRY(conn->Login(context, access.Password));
     return conn;
 }
 
-// A stranger gets no logout: its known text would help him to forge an answer.
-signedIn loginWithProof(const Context& context, const Account& camera,
-                        std::unique_ptr<Stream> stream) {
-    TRY(auto conn, login(context, camera, std::move(stream)));
-    TRY(const bool genuine, protocol::IsGenuine(context, *conn, camera.Serial));
-    if (!genuine) return driver::ErrStranger;
-    return conn;
-}
+// The way to one camera.
+class route {
+public:
+    route(const Account& camera, AccessKeeper saved)
+        : camera(camera), saved(std::move(saved)), access{camera.Addr(), camera.Password} {}
 
-// `refusal` is why the device at the known address isn't the camera, if one answered. If the search
-// fails, returns the latest such reason.
-signedIn search(const Context& context, route& to, std::optional<Error> refusal) {
-    std::vector<net::Address> strangers;
-    if (refusal) strangers.push_back(*to.address.Get());
-    for (;;) {
+    Result<ConnPtr> Dial(const Context& context) {
+        TRY(const auto mine, dialling.Take(context));
+        takeSaved();
+        if (refusals.MayTry(context.Time().Now().Mono)) refusers.clear();
+        const Scope limited(context, dialTimeout);
+        auto conn = camera.HasBattery() ? overUdp(limited) : overTcp(limited);
+        if (conn) refusals.End();
+        return conn;
+    }
+
+private:
+    // An address that the program has found but couldn't save counts until somebody saves another.
+    void takeSaved() {
+        const auto now = saved.Load ? saved.Load() : std::nullopt;
+        if (!now || now == lastSaved) return;
+        lastSaved = now;
+        if (*now == access) return;
+        access = *now;
+        refusals.End();
+    }
+
+    Result<ConnPtr> overTcp(const Context& context) {
+        if (access.Address.IsNone()) return ErrNoAddress;
+        TRY(mayAsk(context, access.Address));
+        TRY(auto stream, net::ConnectTcp(context, {access.Address, protocol::TcpPort}));
+        return noting(context, access.Address, login(context, access, std::move(stream)));
+    }
+
+    Result<ConnPtr> overUdp(const Context& context) {
+        if (access.Address.IsNone()) return search(context);
+        auto conn = atKnownAddress(context);
+        return conn || context.Ended() ? std::move(conn) : search(context);
+    }
+
+    // Another device may have the address now, which is silent or refuses.
+    Result<ConnPtr> atKnownAddress(const Context& context) {
+        TRY(mayAsk(context, access.Address));
         TRY(auto socket, udp::ListenUDP());
-        auto found = udp::FindUDP(context, std::move(socket), net::LocalNetworks(), to.camera.UID,
-                                  strangers);
-        if (!found) return refusal.value_or(found.error());
-        const Scope limited(context, proofTimeout);
-        auto conn = loginWithProof(limited, to.camera, std::move(found->Stream));
-        if (!conn) {
+        TRY(auto stream, udp::DialUDP(Scope(context, knownAddressTimeout), std::move(socket),
+                                      access.Address, camera.UID));
+        const Scope limited(context, loginTimeout);
+        return noting(context, access.Address, login(limited, access, std::move(stream)));
+    }
+
+    // If it fails, returns why the last device that answered isn't the camera.
+    Result<ConnPtr> search(const Context& context) {
+        auto strangers = refusers;
+        auto why = refusals.MayTry(context.Time().Now().Mono);
+        for (;;) {
+            TRY(auto socket, udp::ListenUDP());
+            auto found = udp::FindUDP(context, std::move(socket), net::LocalNetworks(), camera.UID,
+                                      strangers);
+            if (!found) return why ? found.error() : why.error();
+            const Scope limited(context, loginTimeout);
+            auto conn =
+                noting(context, found->Address, loginWithProof(limited, std::move(found->Stream)));
+            if (conn) {
+                moveTo(found->Address);
+                return conn;
+            }
             strangers.push_back(found->Address);
-            refusal = conn.error();
-            continue;
+            why = conn.error();
         }
-        if (found->Address != *to.address.Get()) {
-            to.address.Set(found->Address);
-            if (to.moved) to.moved(found->Address);
+    }
+
+    // A stranger gets no logout: its known text would help him to forge an answer.
+    Result<ConnPtr> loginWithProof(const Context& context, std::unique_ptr<Stream> stream) const {
+        TRY(auto conn, login(context, access, std::move(stream)));
+        TRY(const bool genuine, protocol::IsGenuine(context, *conn, camera.Serial));
+        if (!genuine) return driver::ErrStranger;
+        return conn;
+    }
+
+    void moveTo(const net::Address& address) {
+        if (address == access.Address) return;
+        access.Address = address;
+        if (saved.Save) saved.Save(access);
+    }
+
+    // Fails with the refusal during the pause after it. Another device's needn't keep us from a
+    // camera that is elsewhere.
+    Result<void> mayAsk(const Context& context, const net::Address& address) const {
+        if (std::ranges::count(refusers, address) == 0) return {};
+        return refusals.MayTry(context.Time().Now().Mono);
+    }
+    Result<ConnPtr> noting(const Context& context, const net::Address& address,
+                           Result<ConnPtr> conn) {
+        if (!conn && Is(conn.error(), protocol::ErrPassword)) {
+            refusers.push_back(address);
+            refusals.Refused(conn.error(), context.Time().Now().Mono);
         }
         return conn;
     }
-}
 
-signedIn signInOverUdp(const Context& context, route& to) {
-    const auto known = *to.address.Get();
-    std::optional<Error> refusal;
-    if (!known.IsNone()) {
-        TRY(auto socket, udp::ListenUDP());
-        const Scope limited(context, knownAddressTimeout);
-        auto stream = udp::DialUDP(limited, std::move(socket), known, to.camera.UID);
-        if (stream) {
-            auto conn = login(context, to.camera, *std::move(stream));
-            if (conn || !Is(conn.error(), protocol::ErrPassword)) return conn;
-            refusal = conn.error();
-        } else if (context.Ended()) {
-            return stream.error();
-        }
-    }
-    return search(context, to, std::move(refusal));
-}
+    const Account camera;
+    const AccessKeeper saved;
 
-signedIn signInOverTcp(const Context& context, const Account& camera) {
-    const auto address = camera.Addr();
-    if (address.IsNone()) return ErrNoAddress;
-    TRY(auto stream, net::ConnectTcp(context, {address, protocol::TcpPort}));
-    return login(context, camera, std::move(stream));
-}
+    Turns dialling;  // guards the following
+    Access access;
+    std::optional<Access> lastSaved;
+    driver::SignInPause refusals{refusedLogin};
+    std::vector<net::Address> refusers;  // devices that have refused the password
+};
 
 constexpr Duration checkPeriod = 4s;  // also keeps a battery camera awake
 constexpr Duration maxIdle = 60s;
@@ -118,13 +163,9 @@ bool brokeConnection(const Context& context, const Result<void>& outcome) {
 
 }  // namespace
 
-Dialer NetDialer(const Account& camera, std::function<void(const net::Address&)> moved) {
-    const std::shared_ptr<route> to(new route{camera, std::move(moved)});
-    return [to](const Context& context) {
-        const Scope limited(context, dialTimeout);
-        return to->camera.HasBattery() ? signInOverUdp(limited, *to)
-                                       : signInOverTcp(limited, to->camera);
-    };
+Dialer NetDialer(const Account& camera, AccessKeeper saved) {
+    const auto to = std::make_shared<route>(camera, std::move(saved));
+    return [to](const Context& context) { return to->Dial(context); };
 }
 
 Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {

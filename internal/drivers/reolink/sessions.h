@@ -3,9 +3,12 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <string>
 
 #include "base/late_work.h"
 #include "base/turns.h"
+#include "internal/driver/kit/sign_in_pause.h"
 #include "internal/drivers/reolink/account.h"
 #include "internal/drivers/reolink/protocol/conn.h"
 
@@ -13,15 +16,33 @@ namespace tarnwel::reolink {
 
 inline constexpr ErrorKind ErrNoAddress{"reolink: no address saved for the camera"};
 
+// How a camera is reached. It changes while the program runs, when the camera moves or somebody sets
+// it up again.
+struct Access {
+    net::Address Address;
+    std::string Password;
+    int SetUps = 0;  // cameras set up since the start: this one may have got its old password again
+
+    bool operator==(const Access&) const = default;
+};
+
+// The camera's saved record: Load is asked before each connection, and Save gets a new address on
+// the dialling thread.
+using AccessKeeper = driver::AccountKeeper<Access, std::optional<Access>>;
+
 // Returns a signed-in connection. The context only limits the dialling.
 using Dialer = std::function<Result<std::unique_ptr<protocol::Conn>>(const Context&)>;
 using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;
 
-// Dials within 20 s, over TCP or, for a battery camera, over UDP. If a battery camera isn't at its
-// address, it searches for it, calls `moved` with the new address on the dialling thread, and
-// starts there the next time. Any device can answer the search, so the camera has to show that it
-// knows the password and has its serial number. Any thread may call it.
-Dialer NetDialer(const Account& camera, std::function<void(const net::Address&)> moved = {});
+// Dials within 20 s, over TCP or, for a battery camera, over UDP. If a battery camera can't be
+// signed in to at its address, it searches for it, and starts at the new address the next time. Any
+// device can answer the search, so the camera has to show that it knows the password and has its
+// serial number.
+//
+// Any thread may call it, and they dial one after another: a camera that has refused a few wrong
+// passwords refuses the right one, too. So after a refusal the dialer pauses, until somebody saves
+// another access.
+Dialer NetDialer(const Account& camera, AccessKeeper saved = {});
 
 // The same, but fails with driver::ErrStranger if another saved camera answers: after a power cut,
 // two cameras may have swapped addresses. A camera that doesn't tell its serial number is asked

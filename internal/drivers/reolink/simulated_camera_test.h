@@ -27,7 +27,7 @@ public:
             Heard.Print()("dial");
             if (fails) return Error("no route");
             auto conn = protocol::NewConn(std::make_unique<line>(*this));
-            TRY(conn->Login(context, "admin", "secret12"));
+            TRY(conn->Login(context, "secret12"));
             return conn;
         };
     }

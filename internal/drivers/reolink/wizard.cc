@@ -151,8 +151,8 @@ WizardOperations NetOperations() {
         .Probe = [](const auto&... given) { return setup::Probe(given...); },
         .Run = [](const auto&... given) { return setup::Run(given...); },
         .FindUDP =
-            [](const Context& context, const auto& uid, const auto& password) {
-                return setup::FindUDP(context, net::LocalNetworks(), uid, password);
+            [](const Context& context, const auto& uid, const auto& passwords) {
+                return setup::FindUDP(context, net::LocalNetworks(), uid, passwords);
             },
         .RunUDP = [](const auto&... given) { return setup::RunUDP(given...); },
         .Bluetooth = bluetooth::Send,
@@ -191,7 +191,7 @@ wizardStep::answer wizardStep::start() {
     TRY(const auto uid, cleanUID(form.Get("uid")));
     // Checked here because later forms can't change the password: battery cameras get theirs over a
     // protocol without markup.
-    if (!uid.empty()) TRY(protocol::CheckPassword("admin", password));
+    if (!uid.empty()) TRY(protocol::CheckPassword(password));
     const std::string name(Trim(form.Get("name")));
     if (CountCharacters(name) > maxNameLength) {
         return Errorf("choose a name of at most {} characters", maxNameLength);

@@ -26,12 +26,14 @@ struct WizardOperations {
     using Text = const std::string&;
 
     std::function<Result<std::vector<net::Address>>(const Context&)> Look;
-    std::function<Result<setup::Found>(const Context&, const net::Address&, Text password)> Probe;
-    std::function<Result<setup::Camera>(const Context&, const net::Address&, Text password,
-                                        const setup::WiFi&)>
+    std::function<Result<setup::Found>(const Context&, const net::Address&,
+                                       const setup::Passwords&)>
+        Probe;
+    std::function<Result<setup::Camera>(const Context&, const net::Address&, setup::State,
+                                        Text password, const setup::WiFi&)>
         Run;
-    std::function<Result<setup::Found>(const Context&, Text uid, Text password)> FindUDP;
-    std::function<Result<setup::Camera>(const Context&, const net::Address&, Text uid,
+    std::function<Result<setup::Found>(const Context&, Text uid, const setup::Passwords&)> FindUDP;
+    std::function<Result<setup::Camera>(const Context&, const net::Address&, setup::State, Text uid,
                                         Text password)>
         RunUDP;
     std::function<Result<void>(const Context&, Text uid, const bluetooth::BLEWiFi&)> Bluetooth;
@@ -69,10 +71,10 @@ private:
     bool ticked(std::string_view box) const { return form.Get(box) == "yes"; }
 
     // wizard_find.cc
-    Result<std::vector<setup::Found>> probeAll();
+    Result<std::vector<setup::Found>> probeAll(const setup::Passwords& passwords);
     answer find();
     answer choose();
-    answer setUp(const net::Address& address);
+    answer setUp(const net::Address& address, setup::State found);
     answer onWiFi();
     answer battery();
     answer save(const setup::Identity& identity, std::string_view summary);

@@ -6,6 +6,7 @@
 #include "base/join.h"
 #include "base/text.h"
 #include "base/threads.h"
+#include "internal/drivers/reolink/protocol/device.h"
 #include "internal/drivers/reolink/wizard.h"
 
 namespace tarnwel::reolink {
@@ -30,19 +31,44 @@ const std::string& firstOf(const std::string& wanted, const std::string& otherwi
     return wanted.empty() ? otherwise : wanted;
 }
 
+setup::Passwords withFirst(const std::string& password, setup::Passwords others) {
+    std::erase(others, password);
+    others.insert(others.begin(), password);
+    return others;
+}
+
+std::string addressesOf(const std::vector<Found>& cameras, State state) {
+    std::string list;
+    for (const auto& camera : cameras) {
+        if (camera.State == state) list += camera.Addr.Text() + ' ';
+    }
+    return list;
+}
+
 Error tryAgain(const Error& failure) {
     return {failure.Text() + ". Press Continue to try again", failure};
 }
 
-Error noneFound(bool sawLocked) {
+bool isUsable(const Found& camera) {
+    return camera.State == State::New || camera.State == State::Password;
+}
+
+// None of the cameras is usable.
+Error noneFound(const std::vector<Found>& cameras) {
+    std::string_view seen;
+    if (std::ranges::count(cameras, State::NoLogin, &Found::State) > 0) {
+        seen = " It found a Reolink camera that can't be signed in to.";
+    } else if (!cameras.empty()) {
+        seen =
+            " It found a Reolink camera that already has a password; only a new camera, or one "
+            "reset with its reset button, can be set up here.";
+    }
     return Errorf(
         "The helper didn't find a new Reolink camera on your network yet. A camera can take a "
         "minute or two to start: press Continue to look again.{} For a battery camera, or one with "
         "no network socket, start again and type the camera's UID: it's printed on the camera, "
         "usually under its QR code.",
-        sawLocked ? " It found a Reolink camera that already has a password; only a new camera, or "
-                    "one reset with its reset button, can be set up here."
-                  : "");
+        seen);
 }
 
 std::string labelOf(const Found& camera) {
@@ -87,14 +113,17 @@ cards::StepResult unplugCable() {
 }  // namespace
 
 // Returns the cameras in the order of their addresses. Devices that don't answer aren't cameras.
-Result<std::vector<Found>> wizardStep::probeAll() {
+// Saved cameras get their own password first: after a few wrong ones they refuse the right one, too.
+Result<std::vector<Found>> wizardStep::probeAll(const setup::Passwords& passwords) {
     TRY(const auto addresses, operations.Look(context));
-    const auto password = state["camera"];
+    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     std::vector<std::optional<Found>> answers(addresses.size());
     Threads probes;
     for (size_t i = 0; i < addresses.size(); i++) {
         const auto probe = [&, i] {
-            auto found = operations.Probe(Scope(context, probeTimeout), addresses[i], password);
+            const auto own = std::ranges::find(saved, addresses[i], &Account::Addr);
+            const auto tried = own == saved.end() ? passwords : withFirst(own->Password, passwords);
+            auto found = operations.Probe(Scope(context, probeTimeout), addresses[i], tried);
             if (found) answers[i] = *std::move(found);
         };
         if (!probes.Start("reolink probe", probe)) probe();
@@ -103,36 +132,51 @@ Result<std::vector<Found>> wizardStep::probeAll() {
 
     std::vector<Found> cameras;
     for (auto& found : answers) {
-        if (found) cameras.push_back(*std::move(found));
+        if (!found) continue;
+        if (found->State == State::Password && found->Password != state["camera"]) {
+            found->State = State::Locked;
+        }
+        cameras.push_back(*std::move(found));
     }
     return cameras;
 }
 
 wizardStep::answer wizardStep::find() {
-    TRY(auto cameras, probeAll());
-    const auto locked = std::erase_if(cameras, [](const Found& camera) {
-        return camera.State == State::Locked || camera.State == State::Account;
-    });
-    if (cameras.empty()) return noneFound(locked > 0);
+    TRY(auto cameras, probeAll({"", state["camera"]}));
+    if (std::ranges::none_of(cameras, isUsable)) return noneFound(cameras);
+    std::erase_if(cameras, std::not_fn(isUsable));
 
     for (const auto& camera : cameras) state["sn:" + camera.Addr.Text()] = camera.Serial;
-    if (cameras.size() == 1 && cameras[0].State == State::New) return setUp(cameras[0].Addr);
+    // Saved cameras can be set up again, but not by mistake in place of a new one.
+    if (std::ranges::count(cameras, State::New, &Found::State) > 0) {
+        const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
+        std::erase_if(cameras, [&](const Found& camera) {
+            return camera.State == State::Password &&
+                   std::ranges::count(saved, camera.Addr, &Account::Addr) > 0;
+        });
+    }
+    if (cameras.size() == 1 && cameras[0].State == State::New) {
+        return setUp(cameras[0].Addr, State::New);
+    }
     state["stage"] = "choose";
-    state["found"] = JoinTexts(cameras, " ", [](const Found& one) { return one.Addr.Text(); });
+    state["new"] = addressesOf(cameras, State::New);
+    state["known"] = addressesOf(cameras, State::Password);
     return whichCamera(cameras);
 }
 
 // Sends the passwords only to an address that the form offered.
 wizardStep::answer wizardStep::choose() {
     const auto address = net::Address::Parse(form.Get("cam"));
-    if (!address || std::ranges::count(Words(state["found"]), address->Text()) == 0) {
-        return Error("choose one of the cameras");
-    }
-    return setUp(*address);
+    const auto offered = [&](const char* list) {
+        return address && std::ranges::count(Words(state[list]), address->Text()) > 0;
+    };
+    if (offered("new")) return setUp(*address, State::New);
+    if (offered("known")) return setUp(*address, State::Password);
+    return Error("choose one of the cameras");
 }
 
-wizardStep::answer wizardStep::setUp(const net::Address& address) {
-    const auto camera = operations.Run(context, address, state["camera"], wifi());
+wizardStep::answer wizardStep::setUp(const net::Address& address, State found) {
+    const auto camera = operations.Run(context, address, found, state["camera"], wifi());
     if (!camera) return tryAgain(camera.error());
     state["model"] = camera->Model;
     state["serial"] = firstOf(camera->Serial, state["sn:" + address.Text()]);
@@ -150,11 +194,15 @@ wizardStep::answer wizardStep::setUp(const net::Address& address) {
 wizardStep::answer wizardStep::onWiFi() {
     if (!ticked("unplugged"))
         return Error("unplug the camera's network cable and tick the box first");
-    TRY(const auto cameras, probeAll());
-    const auto& serial = state["serial"];
+    TRY(const auto cameras, probeAll({state["camera"]}));
     const auto moved = std::ranges::find_if(cameras, [&](const Found& camera) {
-        return camera.State == State::Password && camera.Addr.Text() != state["cable"] &&
-               (serial.empty() || camera.Serial == serial);
+        const auto address = camera.Addr.Text();
+        if (camera.State != State::Password || address == state["cable"]) return false;
+        const auto serial = protocol::OwnSerial(state["serial"]);
+        if (!serial.empty()) return camera.Serial == serial;
+        // On the cable it had another hardware address. So it is one that wasn't there before.
+        return protocol::OwnSerial(camera.Serial).empty() &&
+               state["sn:" + address] != camera.Serial;
     });
     if (moved == cameras.end()) {
         return Error(
@@ -171,7 +219,10 @@ wizardStep::answer wizardStep::onWiFi() {
 wizardStep::answer wizardStep::battery() {
     const auto& uid = state["uid"];
     const auto& password = state["camera"];
-    const auto found = operations.FindUDP(Scope(context, uidSearchTimeout), uid, password);
+    const auto saved = Kept(world, {.UID = uid}).Password;
+    const setup::Passwords passwords{"", password};
+    const auto found = operations.FindUDP(Scope(context, uidSearchTimeout), uid,
+                                          saved.empty() ? passwords : withFirst(saved, passwords));
     if (!found) {
         return Error(
             "The helper can't find a camera with that UID on your network yet. Check the UID, wait "
@@ -179,17 +230,23 @@ wizardStep::answer wizardStep::battery() {
             "sleep, press its button or walk in front of it to wake it. If it never said it "
             "connected, start again and check the Wi-Fi name and password.");
     }
-    if (found->State == State::Locked) {
+    const bool hasOther = found->State == State::Password && found->Password != password;
+    if (found->State == State::Locked || hasOther) {
         return Error(
             "The helper found the camera, but it already has another password. Only a new camera, "
             "or one reset with its reset button, can be set up here.");
     }
     if (found->State == State::Account) {
         return Error(
-            "The helper found the camera, but it only signs in through a Reolink account, so the "
-            "helper can't set it up.");
+            "The helper found the camera, but it already has another password, or it only signs in "
+            "through a Reolink account, so the helper can't set it up.");
     }
-    const auto camera = operations.RunUDP(context, found->Addr, uid, password);
+    if (found->State == State::NoLogin) {
+        return Error(
+            "The helper found the camera, but it can't be signed in to: it refuses the login that "
+            "the helper knows.");
+    }
+    const auto camera = operations.RunUDP(context, found->Addr, found->State, uid, password);
     if (!camera) return tryAgain(camera.error());
     return save({.Addr = found->Addr,
                  .Model = firstOf(camera->Model, found->Model),

@@ -24,7 +24,9 @@ using testing::StartsWith;
 const cards::Submitted ready{{"ready", "yes"}};
 
 setup::Found at(const char* address, const char* serial, State state) {
-    return {{.Addr = *net::Address::Parse(address), .Model = "E1", .Serial = serial}, state};
+    return {{.Addr = *net::Address::Parse(address), .Model = "E1", .Serial = serial},
+            state,
+            state == State::Password ? "secret12" : ""};
 }
 
 class ReolinkWizard : public testing::Test {
@@ -38,13 +40,15 @@ protected:
                     return addresses;
                 },
             .Probe = [this](const Context&, const auto& address,
-                            const auto&) -> Result<setup::Found> {
+                            const auto& passwords) -> Result<setup::Found> {
                 const auto found = std::ranges::find(cameras, address, &setup::Found::Addr);
                 if (found == cameras.end()) return ErrTimeout;
+                const MutexLock lock(mutex);
+                tried[address.Text()] = ListText(passwords);
                 return *found;
             },
             .Run =
-                [this](const Context&, const auto& address, const auto& password,
+                [this](const Context&, const auto& address, State, const auto& password,
                        const auto& wifi) {
                     given +=
                         Format("{} {} {}/{};", address.Text(), password, wifi.SSID, wifi.Password);
@@ -55,7 +59,8 @@ protected:
                 return cameras[0];
             },
             .RunUDP =
-                [this](const Context&, const auto& address, const auto& uid, const auto& password) {
+                [this](const Context&, const auto& address, State, const auto& uid,
+                       const auto& password) {
                     given += Format("{} {} {};", address.Text(), uid, password);
                     return ran;
                 },
@@ -102,6 +107,9 @@ protected:
     Result<void> hooked;
     Result<bool> mailed = true;
 
+    Mutex mutex;
+    std::map<std::string, std::string> tried GUARDED_BY(mutex);  // passwords, by address
+
     std::string given;  // passwords and Wi-Fi given to cameras
     Account told;
 };
@@ -147,8 +155,15 @@ TEST_F(ReolinkWizard, BatteryCameraGetsTheWiFiAndIsFoundByItsUID) {
     EXPECT_EQ(std::exchange(given, ""), "95270000ABCDEFGH Haus/geheim 12;");
 
     EXPECT_THAT(post({{"ready", "yes"}, {"bt", "yes"}}), HasSubstr("can't find a camera with"));
-    cameras = {at("10.0.0.7", "", State::Locked)};
-    EXPECT_THAT(post(ready), HasSubstr("already has another password"));
+    const std::pair<State, const char*> unusable[] = {
+        {State::Locked, "The helper found the camera, but it already has another password"},
+        {State::Account, "or it only signs in through a Reolink account"},
+        {State::NoLogin, "The helper found the camera, but it can't be signed in to"},
+    };
+    for (const auto& [state, want] : unusable) {
+        cameras = {at("10.0.0.7", "", state)};
+        EXPECT_THAT(post(ready), HasSubstr(want));
+    }
     EXPECT_EQ(given + home.AccountsText(), "");
 
     cameras[0].State = State::New;
@@ -192,6 +207,44 @@ TEST_F(ReolinkWizard, ChosenCameraLeavesItsCable) {
     cameras.push_back(at("10.0.0.8", "SN7", State::Password));
     EXPECT_THAT(post({{"unplugged", "yes"}}), StartsWith("found: [E1: password set and on your"));
     EXPECT_EQ(saved().Address + " " + saved().Serial, "10.0.0.8 SN7");
+}
+
+// Real cameras refuse everything after more than three wrong passwords.
+TEST_F(ReolinkWizard, SavedCamerasGetTheirOwnPasswordFirst) {
+    home.SetAccounts(R"({"reolink":[{"serial":"SN5","address":"10.0.0.5","password":"hallpass1"},)"
+                     R"({"serial":"SN6","address":"10.0.0.6","password":"secret12"}]})");
+    cameras = {at("10.0.0.5", "SN5", State::Password), at("10.0.0.6", "SN6", State::Password),
+               at("10.0.0.7", "SN7", State::New)};
+    cameras[0].Password = "hallpass1";
+    begin();
+    ran = setup::Camera{{.Serial = "SN7"}, "", true, false, true};
+    EXPECT_THAT(post(ready), EndsWith("fields: [unplugged]")) << "only one is new";
+    EXPECT_EQ(given, "10.0.0.7 secret12 Haus/geheim 12;");
+    {
+        const MutexLock lock(mutex);
+        EXPECT_EQ(tried["10.0.0.5"], "[hallpass1  secret12]");
+        EXPECT_EQ(tried["10.0.0.6"], "[secret12 ]");
+        EXPECT_EQ(tried["10.0.0.7"], "[ secret12]");
+    }
+    EXPECT_THAT(post({{"unplugged", "yes"}}), HasSubstr("can't see the camera on your Wi-Fi yet"));
+    const MutexLock lock(mutex);
+    EXPECT_EQ(tried["10.0.0.5"], "[hallpass1 secret12]");
+    EXPECT_EQ(tried["10.0.0.6"], "[secret12]");
+}
+
+// Its hardware address on the Wi-Fi is another than on the cable.
+TEST_F(ReolinkWizard, ACameraWithoutASerialNumberIsFoundAgainOnTheWiFi) {
+    const auto other = at("10.0.0.6", "ec:71:db:00:00:06", State::Password);
+    cameras = {other, at("10.0.0.7", "ec:71:db:00:00:07", State::New)};
+    begin();
+    post(ready);
+    ran = setup::Camera{{.Serial = "ec:71:db:00:00:07"}, "", true, false, true};
+    EXPECT_THAT(post({{"cam", "10.0.0.7"}}), EndsWith("fields: [unplugged]"));
+    cameras = {other};
+    EXPECT_THAT(post({{"unplugged", "yes"}}), HasSubstr("can't see the camera on your Wi-Fi yet"));
+    cameras.push_back(at("10.0.0.8", "ec:71:db:00:00:08", State::Password));
+    EXPECT_THAT(post({{"unplugged", "yes"}}), StartsWith("found: [E1: password set and on your"));
+    EXPECT_EQ(saved().Address + " " + saved().Serial, "10.0.0.8 ec:71:db:00:00:08");
 }
 
 TEST_F(ReolinkWizard, WiredCameraNeedsASerialNumber) {

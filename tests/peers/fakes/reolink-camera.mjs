@@ -3,6 +3,7 @@
 import { execFile } from "node:child_process";
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { networkInterfaces } from "node:os";
 
 import { say } from "./device.mjs";
 import { body, documents, extension, textOf } from "./reolink-documents.mjs";
@@ -15,7 +16,8 @@ export const state = {
     model: "RLC-520A",
     serial: "00000000000001",
     nonce: undefined,  // otherwise a new one for each login
-    accountOnly: false,
+    newer: false,  // its first answer names several ways to sign in, the password among them
+    accountOnly: false,  // so does this one's, but it takes no password
     chosen: 0x12,  // the cipher after the login: 0 is none, 1 the older one, 2, 3 and 0x12 are AES
     streams: {},  // mainStream, subStream: {codec: H264 or H265, width, height, and the files video, sound, picture}
     cipher: "none",  // of pictures and video: none, all, or start (of each message, with its length)
@@ -39,7 +41,13 @@ const xorKey = Buffer.from("1f2d3c4b5a6978ff", "hex");
 const maxChunk = 40_000;  // of pictures and video in one message
 const empty = Buffer.alloc(0);
 
+// After more than three wrong passwords a camera refuses the right one, too.
+const maxWrong = 3;
+let wrongPasswords = 0;
+
 const sessions = new Set();
+
+export const hardwareAddress = () => Object.values(networkInterfaces()).flat().find(({ internal }) => !internal).mac;
 
 const xor = (octets, channel) => octets.map((octet, i) => octet ^ xorKey[(channel + i) % 8] ^ channel);
 const aes = (make, key, octets) => make("aes-128-cfb", key, "0123456789abcdef").update(octets);
@@ -142,11 +150,14 @@ export const serveSession = stream => new Session(stream);
 function login(session, request) {
     if (request.isLegacy) {
         Object.assign(session, { key: undefined, nonce: state.nonce ?? randomBytes(8).toString("hex") });
-        const offer = body({ Encryption: { type: "md5", nonce: session.nonce, ...(state.accountOnly && { sigVer: "v3" }) } });
+        const ways = { authTypeList: { authType: ["password", "sigV1", "sigV3", "authLogin", "getAccesskey"] }, sigVer: "v3" };
+        const offer = body({ Encryption: { type: "md5", nonce: session.nonce, ...((state.newer || state.accountOnly) && ways) } });
         return session.send(request, 0xdd00 + state.chosen, offer, empty, classes.nonce);
     }
     const given = name => textOf(request.text, name);
-    const good = given("userName") === hash(`admin${session.nonce}`) && given("password") === hash(state.password + session.nonce);
+    const right = given("userName") === hash(`admin${session.nonce}`) && given("password") === hash(state.password + session.nonce);
+    if (!right) wrongPasswords++;
+    const good = right && !state.accountOnly && wrongPasswords <= maxWrong;
     say({ login: good });
     session.send(request, good ? 200 : 401, good ? body({ DeviceInfo: { type: "ipc", channelNum: 1 } }) : "");
     if (good) session.key = Buffer.from(hash(`${session.nonce}-${state.password}`).slice(0, 16));
@@ -226,6 +237,7 @@ export const handlers = {
         say({ port, on: (state.ports[port] = textOf(text, "enable") === "1") });
     })),
     59: ofHost(plain(({ text }) => say({ password: (state.password = textOf(text, "password")) }))),
+    76: ofHost(plain(() => body({ Ip: { mac: hardwareAddress() } }))),
     80: ofHost(plain(() => body({ VersionInfo: {
         name: state.name, type: state.model, serialNumber: state.serial, hardwareVersion: "IPC_523", firmwareVersion: "v3.1.0.2368",
     } }))),

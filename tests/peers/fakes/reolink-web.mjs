@@ -10,7 +10,7 @@ import { createServer as secureServer } from "node:https";
 import { text } from "node:stream/consumers";
 
 import { say, serve } from "./device.mjs";
-import { state } from "./reolink-camera.mjs";
+import { hardwareAddress, state } from "./reolink-camera.mjs";
 
 const identity = (cert, key) => ({ cert: readFileSync(cert), key: readFileSync(key) });
 const tokens = new Set();
@@ -33,7 +33,7 @@ const commands = {
         return {};
     },
     GetDevInfo: () => ({ DevInfo: { model: state.model, name: state.name, serial: state.serial, wifi: state.web.wifi ? 1 : 0 } }),
-    GetLocalLink: () => ({ LocalLink: { activeLink: state.web.link ?? "LAN", mac: "EC:71:DB:00:00:01" } }),
+    GetLocalLink: () => ({ LocalLink: { activeLink: state.web.link ?? "LAN", mac: hardwareAddress().toUpperCase() } }),
     SetWifi({ Wifi }) {
         say({ wifi: Wifi });
         return {};

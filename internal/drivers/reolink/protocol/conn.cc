@@ -1,7 +1,5 @@
 #include "internal/drivers/reolink/protocol/conn.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "internal/drivers/reolink/protocol/document.h"
 
@@ -11,7 +9,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t keySize = 16;
-constexpr size_t minInputSize = 16 << 10;
 constexpr Duration logoutTimeout = 1s;
 constexpr int maxOtherMessages = 64;  // allowed before the reply to a request to the host
 
@@ -23,38 +20,35 @@ bool hasBody(std::string_view document) { return document.find("<body") != std::
 
 }  // namespace
 
-Conn::Conn(std::unique_ptr<Stream> stream) : stream(std::move(stream)) {}
-
-Conn::~Conn() { Close(); }
-
-void Conn::Close() { stream->Close(); }
-
-Result<void> Conn::Login(const Context& context, std::string_view user, std::string_view password) {
+Result<void> Conn::Login(const Context& context, std::string_view password) {
     cipher = {};
-    signedIn = false;
+    loggedIn = false;
     TRY(const auto offer, exchange(context, Channel::Host, command::Login, Class::Legacy, ""));
-    if (xmlText(offer.Body(), "sigVer") == "v3") return ErrAccountOnly;
     const auto nonce = xmlText(offer.Body(), "nonce");
-    if (nonce.empty()) return Error("reolink: the camera sent no login nonce");
+    if (nonce.empty()) return Detailed(ErrNoLogin, Format("no nonce ({})", offer.Status));
 
     const auto document =
-        body(record("LoginUser", field("userName", Md5Modern(std::string(user) + nonce)) +
+        body(record("LoginUser", field("userName", Md5Modern(std::string(Admin) + nonce)) +
                                      field("password", Md5Modern(std::string(password) + nonce)) +
                                      field("userVer", 1)) +
              record("LoginNet", field("type", "LAN") + field("udpPort", 0)));
     TRY(const auto reply, HostCommand(context, command::Login, document));
-    if (reply.Status == status::Refused) return ErrPassword;
-    if (reply.Status != status::Ok) {
-        return Refusal(reply.Status, Errorf("reolink: login: camera said {}", reply.Status));
+    const bool refused = reply.Status == status::Refused || reply.Status == status::Unauthorized ||
+                         (reply.Status == status::Ok && reply.Document.empty());
+    // Newer cameras say "v3" and take the password all the same.
+    if (refused && xmlText(offer.Body(), "sigVer") == "v3") {
+        return Error(std::string(ErrAccountOnly.Text), ErrAccountOnly, ErrPassword);
     }
+    if (refused) return ErrPassword;
+    if (reply.Status != status::Ok) return Detailed(ErrNoLogin, Format("{}", reply.Status));
     const auto key = Md5Modern(Format("{}-{}", nonce, password));
     cipher = {.Kind = offer.Chosen, .Key = Copy(AsBytes(key).first(keySize))};
-    signedIn = true;
+    loggedIn = true;
     return {};
 }
 
 void Conn::Logout(const Context& context) {
-    if (!signedIn) return;
+    if (!loggedIn) return;
     const auto id =
         sendToHost(Scope(context.Detached(), logoutTimeout), Channel::Host, command::Logout,
                    Class::Modern, body(record("LoginUser", field("userVer", 1))));
@@ -95,7 +89,7 @@ Result<Reply> Conn::Read(const Context& context, Channel channel, uint32_t comma
 Result<Reply> Conn::Abilities(const Context& context) {
     const auto extension =
         std::string(declaration) +
-        record("Extension", field("userName", "admin") + field("token", "image, video"));
+        record("Extension", field("userName", Admin) + field("token", "image, video"));
     TRY(writeEnciphered(context, command::Abilities, nextHostID(Channel::Host), extension, ""));
     return awaitReply(context, command::Abilities);
 }
@@ -109,7 +103,7 @@ Result<uint32_t> Conn::Send(const Context& context, Channel channel, uint32_t co
 }
 
 Result<Message> Conn::Receive(const Context& context, Duration timeout) {
-    return next(Scope(context, timeout));
+    return messages.Read(Scope(context, timeout), cipher);
 }
 
 uint32_t Conn::nextHostID(Channel channel) {
@@ -128,13 +122,13 @@ Result<uint32_t> Conn::sendToHost(const Context& context, Channel channel, uint3
                                   Class kind, std::string_view document) {
     const auto id = nextHostID(channel);
     const auto enciphered = cipher.Encipher(AsBytes(document), static_cast<uint8_t>(channel));
-    TRY(write(context, EncodeMessage(command, id, kind, {}, enciphered)));
+    TRY(messages.Write(context, EncodeMessage(command, id, kind, {}, enciphered)));
     return id;
 }
 
 Result<Message> Conn::awaitHostReply(const Context& context, uint32_t command, uint32_t id) {
     for (int i = 0; i < maxOtherMessages; i++) {
-        TRY(auto message, next(context));
+        TRY(auto message, messages.Read(context, cipher));
         if (message.Command == command && message.ID == id) return message;
     }
     return noAnswer(command);
@@ -142,11 +136,11 @@ Result<Message> Conn::awaitHostReply(const Context& context, uint32_t command, u
 
 Result<void> Conn::writeEnciphered(const Context& context, uint32_t command, uint32_t id,
                                    std::string_view extension, std::string_view document) {
-    if (!signedIn) return Error("reolink: not signed in");
+    if (!loggedIn) return Error("reolink: not signed in");
     const auto enciphered = [&](std::string_view part) {
         return cipher.Encipher(AsBytes(part), static_cast<uint8_t>(id));
     };
-    return write(
+    return messages.Write(
         Scope(context, Timeout),
         EncodeMessage(command, id, Class::Modern, enciphered(extension), enciphered(document)));
 }
@@ -173,44 +167,6 @@ Reply Conn::replyOf(const Message& message) const {
     if (hasBody(AsText(plain))) return reply(AsText(plain), cipher.Kind == CipherKind::Aes);
     const auto older = Xor(message.Payload, message.Channel());
     return reply(AsText(hasBody(AsText(older)) ? ByteView(older) : message.Payload), false);
-}
-
-Result<void> Conn::write(const Context& context, ByteView message) {
-    TRY(const auto mine, writing.Take(context));
-    auto result = stream->Write(context, message);
-    if (!result) Close();  // a part of the message may have been sent
-    return result;
-}
-
-Result<Message> Conn::next(const Context& context) {
-    if (context.Ended()) return context.Cause();
-    Message message;
-    for (;;) {
-        TRY(const auto size,
-            ParseMessage(ByteView(input).subspan(start, end - start), cipher, message));
-        start += size;
-        if (size != 0) break;
-        TRY(fill(context));
-    }
-    if (message.Command == command::KeepAlive) {
-        // If this fails, so will the next read.
-        (void)write(context, EncodeMessage(command::KeepAlive, message.ID, Class::Modern, {}, {}));
-    }
-    return message;
-}
-
-// The buffer only grows for a message that doesn't fit, and messages have a maximum size.
-Result<void> Conn::fill(const Context& context) {
-    if (start != 0) {
-        std::copy(input.data() + start, input.data() + end, input.data());
-        end -= start;
-        start = 0;
-    }
-    if (end == input.size()) input.resize(std::max(minInputSize, 2 * end));
-    const auto count = stream->Read(context, std::span(input).subspan(end));
-    if (!count) return Is(count.error(), ErrEnd) && end != 0 ? Error(ErrCutShort) : count.error();
-    end += *count;
-    return {};
 }
 
 }  // namespace tarnwel::reolink::protocol

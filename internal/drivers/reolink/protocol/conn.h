@@ -5,18 +5,22 @@
 #include <string_view>
 
 #include "base/log.h"
-#include "base/stream.h"
-#include "base/turns.h"
-#include "internal/drivers/reolink/protocol/message.h"
+#include "internal/drivers/reolink/protocol/message_stream.h"
 
 namespace tarnwel::reolink::protocol {
 
 inline constexpr uint16_t TcpPort = 9000;
 
 inline constexpr ErrorKind ErrPassword{"reolink: the camera refused the password"};
+// Also an ErrPassword: such a camera refuses every password, and doesn't say which is the reason.
 inline constexpr ErrorKind ErrAccountOnly{
-    "reolink: the camera only signs in through a Reolink account"};
+    "reolink: the camera refused the password, or only signs in through a Reolink account"};
+// It answered, but has no login that this program knows.
+inline constexpr ErrorKind ErrNoLogin{"reolink: the camera can't be signed in to"};
 inline constexpr ErrorKind ErrNoAnswer{"reolink: the camera didn't answer"};
+
+// The user that every camera has, and the only one that this program knows.
+inline constexpr std::string_view Admin = "admin";
 
 // Comes before a document about the video channel.
 inline constexpr std::string_view ChannelExtension =
@@ -37,18 +41,18 @@ struct Reply {
 // after that, but the late reply may still arrive. The destructor hangs up without a logout.
 class Conn {
 public:
-    explicit Conn(std::unique_ptr<Stream> stream);
-    ~Conn();
+    explicit Conn(std::unique_ptr<Stream> stream) : messages(std::move(stream)) {}
+    ~Conn() { Close(); }
 
     Duration Timeout = std::chrono::seconds(10);  // of one exchange
     Logf Trace;                                   // if set, logs a live view's messages
 
-    // Fails with ErrPassword or ErrAccountOnly, among others.
-    Result<void> Login(const Context& context, std::string_view user, std::string_view password);
+    // Fails with ErrPassword, ErrAccountOnly or ErrNoLogin, among others.
+    Result<void> Login(const Context& context, std::string_view password);
     // Does nothing unless signed in. It waits up to a second for the answer, because some cameras
     // give none. If the context has ended, it still sends the request but doesn't wait.
     void Logout(const Context& context);
-    void Close();  // a waiting exchange fails with ErrClosed
+    void Close() { messages.Close(); }  // a waiting exchange fails with ErrClosed
 
     // A request to the camera itself.
     Result<Reply> HostCommand(const Context& context, uint32_t command,
@@ -72,6 +76,7 @@ public:
     // are answered and also returned.
     Result<Message> Receive(const Context& context, Duration timeout);
     const protocol::Cipher& Cipher() const { return cipher; }
+    std::string Host() const { return messages.Host(); }  // the camera's address
 
 private:
     uint32_t nextHostID(Channel channel);
@@ -82,22 +87,13 @@ private:
     Result<Message> awaitHostReply(const Context& context, uint32_t command, uint32_t id);
     Result<void> writeEnciphered(const Context& context, uint32_t command, uint32_t id,
                                  std::string_view extension, std::string_view document);
-    Result<void> write(const Context& context, ByteView message);
-    Result<Message> next(const Context& context);
-    Result<void> fill(const Context& context);
     Result<Reply> awaitReply(const Context& context, uint32_t command);
     Reply replyOf(const Message& message) const;
 
-    const std::unique_ptr<Stream> stream;
+    messageStream messages;
     protocol::Cipher cipher;
-    bool signedIn = false;
+    bool loggedIn = false;
     uint32_t counter = 0;  // for both forms of id
-
-    Bytes input;  // from `start` to `end`: received, but not yet returned as a message
-    size_t start = 0;
-    size_t end = 0;
-
-    Turns writing;  // messages of two threads must not mix
 };
 
 // The error for an unexpected status: ErrPassword for Unauthorized, else `otherwise`.
@@ -105,7 +101,9 @@ inline Error Refusal(uint16_t code, const Error& otherwise) {
     return code == status::Unauthorized ? Error(ErrPassword) : otherwise;
 }
 
-inline std::unique_ptr<Conn> NewConn(std::unique_ptr<Stream> stream) {
+using ConnPtr = std::unique_ptr<Conn>;
+
+inline ConnPtr NewConn(std::unique_ptr<Stream> stream) {
     return std::make_unique<Conn>(std::move(stream));
 }
 

@@ -52,6 +52,9 @@ TEST(Message, Parse) {
     for (const auto& c : cases) {
         EXPECT_EQ(parse(FromHex("f0debc0a 01000000" + c.octets)), c.want) << c.name;
     }
+    EXPECT_EQ(parse(FromHex("a0cbed0f 6d000000 02000000 00010000 c800 0000 00000000 6869")),
+              "200|hi|")
+        << "some cameras begin a picture with the digits reversed";
     EXPECT_EQ(parse(AsBytes("HTTP/1.1 400 Bad Request")),
               "reolink: not a Baichuan reply (48545450)");
 }
@@ -102,22 +105,30 @@ TEST_F(Session, IsSignedOutAfterAFailedLogin) {
         uint16_t status;
         size_t requests;
         const char* want;
+        const char* answer = "<DeviceInfo/>";
     } cases[] = {
         {"<nonce>1</nonce>", 400, 2, "reolink: the camera refused the password"},
         {"<nonce>1</nonce>", 401, 2, "reolink: the camera refused the password"},
-        {"<nonce>1</nonce>", 500, 2, "reolink: login: camera said 500"},
-        {"<nonce> </nonce>", 200, 1, "reolink: the camera sent no login nonce"},
-        {"<nonce>1</nonce><sigVer>v3</sigVer>", 200, 1,
-         "reolink: the camera only signs in through a Reolink account"},
+        {"<nonce>1</nonce>", 200, 2, "reolink: the camera refused the password", ""},
+        {"<nonce>1</nonce>", 406, 2, "reolink: the camera can't be signed in to: 406"},
+        {"<nonce> </nonce>", 200, 1, "reolink: the camera can't be signed in to: no nonce (0)"},
+        {"<nonce>1</nonce><sigVer>v3</sigVer>", 401, 2,
+         "reolink: the camera refused the password, or only signs in through a Reolink account"},
     };
     for (const auto& c : cases) {
         camera.Offer = c.offer;
         camera.LoginStatus = c.status;
+        camera.LoginAnswer = c.answer;
         const auto before = camera.Requests(command::Login).size();
-        EXPECT_EQ(Show(conn->Login(context, "admin", "other")), c.want);
+        EXPECT_EQ(Show(conn->Login(context, "other")), c.want);
         EXPECT_EQ(camera.Requests(command::Login).size() - before, c.requests) << c.offer;
         EXPECT_EQ(conn->Abilities(context).error().Text(), "reolink: not signed in");
     }
+}
+
+TEST_F(Session, SignsInToNewerCamerasWithThePassword) {
+    camera.Offer = "<nonce>1</nonce><sigVer>v3</sigVer>";
+    EXPECT_EQ(Show(conn->Login(context, "secret12")), "ok");
 }
 
 TEST_F(Session, FindsItsReplyAmongOthersAndAnswersKeepAlives) {
@@ -207,12 +218,21 @@ TEST_F(Device, IsGenuineOnlyWithItsSerialNumberAndTheKey) {
         {FakeCamera::Sealed(version("8")), "7", false},
         {Xor(AsBytes(version("7")), static_cast<uint8_t>(Channel::Host)), "7", false},
         {Copy(AsBytes(version("7"))), "", false},
+        {FakeCamera::Sealed(version("0000")), "ec:71:db:00:00:01", true},
     };
     for (const auto& c : cases) {
         camera.On[command::Version] = [&](const Request& request) {
             camera.Send(request.Command, request.ID, 200, c.answer);
         };
         EXPECT_EQ(IsGenuine(context, *conn, c.saved).value(), c.genuine);
+    }
+}
+
+TEST_F(Device, WithoutASerialNumberIsKnownByItsHardwareAddress) {
+    camera.Answer(command::Network, 200, "<Ip><mac>EC:71:DB:00:00:01</mac></Ip>");
+    for (const auto* serial : {"", "0", "00000000000000"}) {
+        camera.Answer(command::Version, 200, Format("<serialNumber>{}</serialNumber>", serial));
+        EXPECT_EQ(ReadVersion(context, *conn)->Serial, "ec:71:db:00:00:01");
     }
 }
 
@@ -228,23 +248,22 @@ TEST_F(Device, SwitchesPorts) {
 
 TEST_F(Device, RefusesPasswordsThatCamerasDoNotSupport) {
     const struct {
-        const char* user;
         std::string password;
         const char* want;
     } cases[] = {
-        {"admin", "1234567", "needs 8 to 31"},   {"admin", std::string(32, 'a'), "needs 8 to 31"},
-        {"admin", "with blank", "no spaces"},    {"admin", "gänsefuß", "no spaces"},
-        {"admin", "1234567<", "have < > or & "}, {"a&b", "12345678", "have < > or & "},
+        {"1234567", "needs 8 to 31"},   {std::string(32, 'a'), "needs 8 to 31"},
+        {"with blank", "no spaces"},    {"gänsefuß", "no spaces"},
+        {"1234567<", "have < > or & "},
     };
     for (const auto& c : cases) {
-        const auto said = Show(SetPassword(context, *conn, c.user, c.password));
+        const auto said = Show(SetPassword(context, *conn, c.password));
         EXPECT_NE(said.find(c.want), std::string::npos) << c.password << ": " << said;
     }
     EXPECT_EQ(camera.Heard(command::SetUser), "");
 }
 
 TEST_F(Device, SilenceMeansAChangedPasswordUnlessTheContextHasEnded) {
-    const auto change = [&] { return Show(SetPassword(context, *conn, "admin", "it's\"new")); };
+    const auto change = [&] { return Show(SetPassword(context, *conn, "it's\"new")); };
     EXPECT_EQ(change(), "ok");
     EXPECT_EQ(camera.Requests(command::SetUser)[0].ID, 0x000300FAU);
     EXPECT_EQ(camera.Heard(command::SetUser),

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "internal/drivers/reolink/protocol/document.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::reolink::protocol {
 namespace {
@@ -12,6 +13,7 @@ using namespace std::chrono_literals;
 
 constexpr size_t minPasswordLength = 8;
 constexpr size_t maxPasswordLength = 31;
+constexpr auto networkTimeout = 2s;
 constexpr auto passwordTimeout = 10s;
 constexpr auto passwordSilence = 2s;
 
@@ -29,6 +31,17 @@ Result<Battery> batteryOf(std::string_view document) {
                    .Low = low != 0};
 }
 
+std::string serialIn(std::string_view document) {
+    return std::string(OwnSerial(xmlText(document, "serialNumber")));
+}
+
+// Behind a Wi-Fi repeater the neighbour table has the repeater's, so the camera is asked first.
+std::string hardwareAddress(const Context& context, Conn& conn) {
+    const auto reply = conn.HostCommand(Scope(context, networkTimeout), command::Network);
+    const auto told = reply ? net::MAC(xmlText(reply->Document, "mac")) : "";
+    return told.empty() ? net::MAC(net::DeviceOf(conn.Host())) : told;
+}
+
 Result<std::string> videoDocument(const Context& context, Conn& conn, Channel channel,
                                   uint32_t command, std::string_view what) {
     TRY(auto reply, conn.Read(context, channel, command));
@@ -40,16 +53,24 @@ Result<std::string> videoDocument(const Context& context, Conn& conn, Channel ch
 
 Result<Version> ReadVersion(const Context& context, Conn& conn) {
     TRY(const auto document, conn.Command(context, command::Version));
-    return Version{.Name = xmlText(document, "name"),
-                   .Model = xmlText(document, "type"),
-                   .Serial = xmlText(document, "serialNumber"),
-                   .Firmware = xmlText(document, "firmwareVersion"),
-                   .Hardware = xmlText(document, "hardwareVersion")};
+    Version version{.Name = xmlText(document, "name"),
+                    .Model = xmlText(document, "type"),
+                    .Serial = serialIn(document),
+                    .Firmware = xmlText(document, "firmwareVersion"),
+                    .Hardware = xmlText(document, "hardwareVersion")};
+    if (version.Serial.empty()) version.Serial = hardwareAddress(context, conn);
+    return version;
+}
+
+std::string_view OwnSerial(std::string_view serial) {
+    constexpr auto npos = std::string_view::npos;
+    return serial.find_first_not_of('0') == npos || serial.find(':') != npos ? "" : serial;
 }
 
 Result<bool> IsGenuine(const Context& context, Conn& conn, std::string_view serial) {
     TRY(const auto reply, conn.HostCommand(context, command::Version));
-    return reply.Sealed && (serial.empty() || xmlText(reply.Document, "serialNumber") == serial);
+    const auto told = serialIn(reply.Document);
+    return reply.Sealed && (told.empty() || OwnSerial(serial).empty() || told == serial);
 }
 
 Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, bool on) {
@@ -71,20 +92,20 @@ Result<void> CheckPlainPassword(std::string_view password) {
     return {};
 }
 
-Result<void> CheckPassword(std::string_view user, std::string_view password) {
+Result<void> CheckPassword(std::string_view password) {
     TRY(CheckPlainPassword(password));
-    if (Format("{}{}", user, password).find_first_of("<>&") != std::string::npos) {
+    if (password.find_first_of("<>&") != std::string_view::npos) {
         return Error("the camera's password can't have < > or & in it");
     }
     return {};
 }
 
-Result<void> SetPassword(const Context& context, Conn& conn, std::string_view user,
-                         std::string_view password) {
-    TRY(CheckPassword(user, password));
+Result<void> SetPassword(const Context& context, Conn& conn, std::string_view password) {
+    TRY(CheckPassword(password));
     // These aren't escaped: they contain no markup, and a camera might store "&#34;" as five
     // characters.
-    const auto names = Format("<userName>{}</userName>\n<password>{}</password>\n", user, password);
+    const auto names =
+        Format("<userName>{}</userName>\n<password>{}</password>\n", Admin, password);
     const auto entry = field("userSetState", "modify") + names + field("userLevel", 1);
     TRY(conn.Send(context, Channel::Host, command::SetUser, "",
                   body(record("UserList", group("User", entry)))));

@@ -11,14 +11,18 @@ namespace tarnwel::reolink::protocol {
 struct Version {
     std::string Name;
     std::string Model;
+    // Some cameras tell no serial number, or one of only zeros. Then this is the hardware address.
     std::string Serial;
     std::string Firmware;
     std::string Hardware;
 };
 Result<Version> ReadVersion(const Context& context, Conn& conn);
 
+// The number if the camera told it; "" for one of only zeros, and for a hardware address.
+std::string_view OwnSerial(std::string_view serial);
+
 // Whether this is the camera with that serial number, and not a device that accepts any login: only
-// who knows the password has the session's key. An empty serial number isn't compared.
+// who knows the password has the session's key. A missing serial number isn't compared.
 Result<bool> IsGenuine(const Context& context, Conn& conn, std::string_view serial);
 
 // `name` is "Http", "Https", "Rtmp", "Rtsp" or "Onvif".
@@ -27,11 +31,10 @@ Result<void> SetPort(const Context& context, Conn& conn, std::string_view name, 
 // CheckPlainPassword checks what cameras accept at all. CheckPassword also checks what this
 // protocol can transmit, which excludes markup. The errors are texts for the user.
 Result<void> CheckPlainPassword(std::string_view password);
-Result<void> CheckPassword(std::string_view user, std::string_view password);
+Result<void> CheckPassword(std::string_view password);
 // Some cameras hang up or fall silent instead of answering. That counts as a success, so only a new
 // login proves the change.
-Result<void> SetPassword(const Context& context, Conn& conn, std::string_view user,
-                         std::string_view password);
+Result<void> SetPassword(const Context& context, Conn& conn, std::string_view password);
 
 struct Battery {
     int Percent = 0;

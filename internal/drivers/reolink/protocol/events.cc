@@ -56,13 +56,13 @@ Error Alarms(const Context& context, Conn& conn, Duration idle,
              const std::function<void(const Event&)>& onEvent) {
     TRY(const auto reply, conn.HostCommand(context, command::StartAlarms, "", Channel::Alarms));
     const auto code = reply.Status;
-    bool accepted = accepts(code);
     // Some cameras refuse, and send their reports all the same. Others are only busy, and accept a
     // later request.
+    bool accepted = accepts(code);
     if (!accepted && code != status::Refused) {
         return Refusal(code, Errorf("reolink: the camera won't send its alarms ({})", code));
     }
-    if (accepted) onEvent({.Awake = true});
+    onEvent({.Awake = true});
     const auto now = [&] { return context.Time().Now().Mono; };
     auto asked = now();
     for (;;) {
@@ -71,7 +71,6 @@ Error Alarms(const Context& context, Conn& conn, Duration idle,
             if (const auto event = ParseAlarms(message.Body())) onEvent(*event);
         } else if (message.Command == command::StartAlarms && !accepted) {
             accepted = accepts(message.Status);
-            if (accepted) onEvent({.Awake = true});
         }
         if (accepted || now() - asked < idle / 2) continue;
         asked = now();

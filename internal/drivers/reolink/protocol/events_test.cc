@@ -64,7 +64,7 @@ TEST_F(Events, ComeAfterQuietHoursAndFromACameraThatRefusedThem) {
         std::string got;
         EXPECT_TRUE(
             Is(Alarms(context, *conn, 60s, [&](const Event& e) { got += show(e); }), ErrEnd));
-        EXPECT_EQ(got, code == 200 ? "+awake+motion" : "+motion");
+        EXPECT_EQ(got, "+awake+motion");
     }
 }
 

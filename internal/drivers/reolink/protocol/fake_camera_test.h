@@ -37,6 +37,7 @@ public:
     std::string Offer = "<Encryption><nonce>0123456789</nonce></Encryption>";
     uint8_t Chosen = 0x12;  // the cipher after the login: 0 none, 1 the older one, else AES
     uint16_t LoginStatus = status::Ok;
+    std::string LoginAnswer = "<DeviceInfo/>";
     size_t MaxRead = SIZE_MAX;
     std::function<void()> WhileSilent;  // if set, called instead of waiting
 
@@ -77,7 +78,7 @@ public:
     }
     std::unique_ptr<Conn> SignIn(const Context& context) {
         auto conn = NewConn(Connect());
-        EXPECT_EQ(kit::Show(conn->Login(context, "admin", Password)), "ok");
+        EXPECT_EQ(kit::Show(conn->Login(context, Password)), "ok");
         return conn;
     }
 
@@ -174,7 +175,7 @@ private:
             reply[17] = 0xDD;
             SendOctets(reply);
         } else if (request.Command == command::Login) {
-            Reply(request, LoginStatus);
+            Reply(request, LoginStatus, LoginAnswer);
         } else if (const auto handler = On.find(request.Command); handler != On.end()) {
             handler->second(request);
         }

@@ -11,6 +11,7 @@ namespace tarnwel::reolink::protocol {
 namespace {
 
 constexpr uint32_t magic = 0x0ABCDEF0;
+constexpr uint32_t reversedMagic = 0x0FEDCBA0;  // some cameras begin pictures with it
 constexpr size_t legacyHeaderSize = 20;
 constexpr size_t headerSize = 24;
 
@@ -60,7 +61,7 @@ Bytes Cipher::Decipher(ByteView enciphered, uint8_t channel) const {
 Result<size_t> ParseMessage(ByteView octets, const Cipher& cipher, Message& into) {
     if (octets.size() < legacyHeaderSize) return 0;
     const auto word = [&](size_t at) { return ReadLittle<uint32_t>(octets.subspan(at)); };
-    if (word(0) != magic) {
+    if (word(0) != magic && word(0) != reversedMagic) {
         return Errorf("reolink: not a Baichuan reply ({})", Hex(octets.first(4)));
     }
     const auto kind = static_cast<Class>(ReadLittle<uint16_t>(octets.subspan(18)));

@@ -22,6 +22,7 @@ namespace tarnwel::reolink::protocol {
 
 namespace command {
 inline constexpr uint32_t Login = 1, Logout = 2, SetPort = 36, SetUser = 59, Version = 80;
+inline constexpr uint32_t Network = 76;
 inline constexpr uint32_t Abilities = 151, Support = 199, KeepAlive = 234, Battery = 253;
 inline constexpr uint32_t StartLive = 3, StopLive = 4, Snapshot = 109, StreamChoices = 146;
 inline constexpr uint32_t Steer = 18, Preset = 19, Presets = 190;

@@ -138,11 +138,11 @@ private:
 
 }  // namespace
 
-Result<void> API::Login(const Context& context, std::string_view user, std::string_view password) {
+Result<void> API::Login(const Context& context, std::string_view password) {
     token.clear();
-    const auto value =
-        post(context, "Login",
-             under("User", {{"Version", "0"}, {"password", password}, {"userName", user}}));
+    const auto value = post(
+        context, "Login",
+        under("User", {{"Version", "0"}, {"password", password}, {"userName", protocol::Admin}}));
     if (!value) return Is(value.error(), errRefused) ? protocol::ErrPassword : value.error();
     const auto given = unwrap<loginToken>(*value, "Token");
     if (!given || given->name.empty()) return Error("reolink: the camera's login had no token");
@@ -157,12 +157,12 @@ void API::Logout(const Context& context) {
     token.clear();
 }
 
-Result<void> API::SetPassword(const Context& context, std::string_view user,
-                              std::string_view oldPassword, std::string_view newPassword) {
-    TRY(call(
-        context, "ModifyUser",
-        under("User",
-              {{"newPassword", newPassword}, {"oldPassword", oldPassword}, {"userName", user}})));
+Result<void> API::SetPassword(const Context& context, std::string_view oldPassword,
+                              std::string_view newPassword) {
+    TRY(call(context, "ModifyUser",
+             under("User", {{"newPassword", newPassword},
+                            {"oldPassword", oldPassword},
+                            {"userName", protocol::Admin}})));
     return {};
 }
 

@@ -31,12 +31,12 @@ public:
     API(http::Client& client, std::string base) : client(client), base(std::move(base)) {}
 
     // Drops an earlier token without a logout. Any refusal gives protocol::ErrPassword.
-    Result<void> Login(const Context& context, std::string_view user, std::string_view password);
+    Result<void> Login(const Context& context, std::string_view password);
     // Does nothing unless signed in. It is sent even if the context has ended.
     void Logout(const Context& context);
 
-    Result<void> SetPassword(const Context& context, std::string_view user,
-                             std::string_view oldPassword, std::string_view newPassword);
+    Result<void> SetPassword(const Context& context, std::string_view oldPassword,
+                             std::string_view newPassword);
     Result<void> SetWifi(const Context& context, const WiFi& wifi);
     Result<DevInfo> GetDevInfo(const Context& context);
     Result<Link> GetLocalLink(const Context& context);

@@ -40,11 +40,11 @@ TEST(API, Answers) {
         kit::FakeClient client;
         API api(client, "https://cam/api.cgi");
         client.Answer("https://cam/", c.answer);
-        EXPECT_EQ(kit::Show(api.Login(context, "admin", "")), Format("reolink: {}", c.login));
+        EXPECT_EQ(kit::Show(api.Login(context, "")), Format("reolink: {}", c.login));
         EXPECT_EQ(kit::Show(api.SetWifi(context, {})), "reolink: not signed in");
 
         client.Answer("https://cam/api.cgi?cmd=Login&token=null", kit::Reply(welcome));
-        ASSERT_TRUE(api.Login(context, "admin", ""));
+        ASSERT_TRUE(api.Login(context, ""));
         const auto info = api.GetDevInfo(context);
         ASSERT_FALSE(info);
         EXPECT_EQ(info.error().Text(), Format("reolink: GetDevInfo: {}", c.devInfo));
@@ -77,12 +77,12 @@ TEST(API, AcceptsOnlyTheFirstCertificateAndKeepsToHTTPS) {
 
     const auto client = NewAPIClient();
     API api(*client, Format("https://{}/api.cgi", listener->Local().Text()));
-    EXPECT_EQ(kit::Show(api.Login(context, "admin", "")), "ok");
-    EXPECT_EQ(kit::Show(api.SetPassword(context, "admin", "", "secret12")), "ok");
+    EXPECT_EQ(kit::Show(api.Login(context, "")), "ok");
+    EXPECT_EQ(kit::Show(api.SetPassword(context, "", "secret12")), "ok");
     const auto sent = api.SetWifi(context, {"Haus", "geheim 12"});
     EXPECT_TRUE(!sent && Is(sent.error(), tls::ErrCertificate)) << kit::Show(sent);
     API plain(*client, Format("http://{}/api.cgi", listener->Local().Text()));
-    EXPECT_FALSE(plain.Login(context, "admin", "secret12"));
+    EXPECT_FALSE(plain.Login(context, "secret12"));
     EXPECT_EQ(asked.Lines().size(), 2U);
     context.Cancel();
 }

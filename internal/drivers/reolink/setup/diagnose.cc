@@ -16,7 +16,7 @@ constexpr size_t audioHeadSize = 12;
 template <class T>
 Result<T> ask(const Context& context, const Target& target, std::string_view password,
               const Network& network, Result<T> (*exchange)(const Context&, protocol::Conn&)) {
-    TRY(const auto in, SignIn(context, target, {password}, network));
+    TRY(const auto in, SignIn(context, target, {std::string(password)}, network));
     auto answer = exchange(context, *in.Conn);
     in.Conn->Logout(context);
     return answer;
@@ -58,7 +58,7 @@ std::optional<Error> watchVideo(const Context& context, std::unique_ptr<protocol
 
 Result<VideoInfo> Watch(const Context& context, const Target& target, std::string_view password,
                         std::string_view stream, Duration time, const Network& network) {
-    TRY(auto in, SignIn(context, target, {password}, network));
+    TRY(auto in, SignIn(context, target, {std::string(password)}, network));
     in.Conn->Trace = network.Trace;
     VideoInfo info{.Stream = std::string(stream)};
     info.VideoErr = watchVideo(context, std::move(in.Conn), stream, time, info);
@@ -84,7 +84,7 @@ Result<protocol::Encoding> ReadEncoding(const Context& context, const Target& ta
 Result<void> WatchAlarms(const Context& context, const Target& target, std::string_view password,
                          Duration time, const std::function<void(const protocol::Event&)>& onEvent,
                          const Network& network) {
-    TRY(const auto in, SignIn(context, target, {password}, network));
+    TRY(const auto in, SignIn(context, target, {std::string(password)}, network));
     const Scope listening(context, time);
     // Silence can't fail here, because our own timeout always comes first.
     const auto why = protocol::Alarms(listening, *in.Conn, 2 * time, onEvent);

@@ -14,8 +14,6 @@
 namespace tarnwel::reolink::setup {
 namespace {
 
-constexpr std::string_view admin = "admin";
-
 constexpr size_t maxSSIDSize = 32;
 constexpr size_t maxSSIDSizeInCode = 31;
 constexpr size_t minPassphraseSize = 8;
@@ -43,20 +41,29 @@ Identity identify(const Context& context, protocol::Conn& conn, const net::Addre
     return {address, version.Name, version.Model, version.Serial, version.Firmware};
 }
 
-Result<Found> probe(const Context& context, const Target& target, std::string_view password,
+Result<Found> probe(const Context& context, const Target& target, const Passwords& passwords,
                     const Network& network) {
-    std::vector<std::string_view> passwords{""};
-    if (!password.empty()) passwords.push_back(password);
     const auto in = SignIn(context, target, passwords, network);
     if (!in) {
-        if (Is(in.error(), ErrLocked)) return Found{{target.Addr}, State::Locked};
-        if (Is(in.error(), protocol::ErrAccountOnly)) return Found{{target.Addr}, State::Account};
+        constexpr std::pair<const ErrorKind*, State> states[] = {
+            {&ErrLocked, State::Locked},
+            {&protocol::ErrAccountOnly, State::Account},
+            {&protocol::ErrNoLogin, State::NoLogin},
+        };
+        for (const auto& [kind, state] : states) {
+            if (Is(in.error(), *kind)) return Found{{target.Addr}, state, ""};
+        }
         return in.error();
     }
     Found found{identify(context, *in->Conn, target.Addr),
-                in->Password.empty() ? State::New : State::Password};
+                in->Password.empty() ? State::New : State::Password, in->Password};
     in->Conn->Logout(context);
     return found;
+}
+
+Passwords likeliestFirst(State state, const std::string& password) {
+    if (state == State::New) return {"", password};
+    return {password, ""};
 }
 
 Result<void> checkAtHome(const net::Address& address) {
@@ -79,7 +86,7 @@ Result<API> signInToWeb(const Context& context, http::Client& client, std::strin
         for (const std::string_view scheme : {"https", "http"}) {
             if (scheme == "http" && pass < firstPlainPass) break;
             API api(client, Format("{}://{}/api.cgi", scheme, driver::URLHost(camera.Addr.Text())));
-            last = api.Login(context, admin, password);
+            last = api.Login(context, password);
             if (last) {
                 camera.Scheme = scheme;
                 return api;
@@ -103,7 +110,9 @@ void readDetails(const Context& context, API& api, Camera& camera) {
     if (const auto info = api.GetDevInfo(context)) {
         if (!info->Model.empty()) camera.Model = info->Model;
         if (!info->Name.empty()) camera.Name = info->Name;
-        if (!info->Serial.empty()) camera.Serial = info->Serial;
+        if (const auto serial = protocol::OwnSerial(info->Serial); !serial.empty()) {
+            camera.Serial = serial;
+        }
         camera.HasWiFi = info->WiFi == 1;
     }
     if (const auto link = api.GetLocalLink(context)) {
@@ -115,10 +124,9 @@ void readDetails(const Context& context, API& api, Camera& camera) {
 // Sets the password over the camera's own protocol, unless it has signed in with it. Then a new
 // login has to prove it.
 Result<void> finishOverOwnProtocol(const Context& context, const Target& target, SignedIn in,
-                                   std::string_view password, const Network& network) {
+                                   const std::string& password, const Network& network) {
     if (in.Password != password) {
-        TRY(explained("setting the password",
-                      protocol::SetPassword(context, *in.Conn, admin, password)));
+        TRY(explained("setting the password", protocol::SetPassword(context, *in.Conn, password)));
         in.Conn->Close();
         auto again = SignIn(context, target, {password}, network);
         if (!again) return Wrap("reolink: the camera didn't take the new password", again.error());
@@ -132,10 +140,8 @@ Result<Camera> finishOverWeb(const Context& context, API& api, Camera camera,
                              std::string_view oldPassword, std::string_view password,
                              const WiFi& wifi) {
     if (oldPassword != password) {
-        TRY(explained("setting the password",
-                      api.SetPassword(context, admin, oldPassword, password)));
-        TRY(explained("the camera didn't take the new password",
-                      api.Login(context, admin, password)));
+        TRY(explained("setting the password", api.SetPassword(context, oldPassword, password)));
+        TRY(explained("the camera didn't take the new password", api.Login(context, password)));
     }
     readDetails(context, api, camera);
     // Without its details, the camera would seem to have no Wi-Fi.
@@ -200,16 +206,18 @@ Result<std::unique_ptr<Stream>> DialCamera(const Context& context, const Target&
     return stream;
 }
 
-Result<SignedIn> SignIn(const Context& context, const Target& target,
-                        const std::vector<std::string_view>& passwords, const Network& network) {
-    for (const auto password : passwords) {
+Result<SignedIn> SignIn(const Context& context, const Target& target, const Passwords& passwords,
+                        const Network& network) {
+    Error refusal = ErrLocked;
+    for (const auto& password : passwords) {
         TRY(auto stream, network.Dial(context, target));
         auto conn = protocol::NewConn(std::move(stream));
-        const auto outcome = conn->Login(context, admin, password);
-        if (outcome) return SignedIn{std::move(conn), std::string(password)};
+        const auto outcome = conn->Login(context, password);
+        if (outcome) return SignedIn{std::move(conn), password};
         if (!Is(outcome.error(), protocol::ErrPassword)) return outcome.error();
+        if (Is(outcome.error(), protocol::ErrAccountOnly)) refusal = outcome.error();
     }
-    return ErrLocked;
+    return refusal;
 }
 
 Result<std::vector<net::Address>> Find(const Context& context) {
@@ -218,19 +226,19 @@ Result<std::vector<net::Address>> Find(const Context& context) {
     return net::Sweep(context, hosts, protocol::TcpPort);
 }
 
-Result<Found> Probe(const Context& context, const net::Address& address, std::string_view password,
+Result<Found> Probe(const Context& context, const net::Address& address, const Passwords& passwords,
                     const Network& network) {
-    return probe(context, {address}, password, network);
+    return probe(context, {address}, passwords, network);
 }
 
 Result<Found> ProbeUDP(const Context& context, const net::Address& address, std::string_view uid,
-                       std::string_view password, const Network& network) {
+                       const Passwords& passwords, const Network& network) {
     TRY(udp::CheckUID(uid));
-    return probe(context, {address, std::string(uid)}, password, network);
+    return probe(context, {address, std::string(uid)}, passwords, network);
 }
 
 Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
-                      std::string_view uid, std::string_view password, const Network& network) {
+                      std::string_view uid, const Passwords& passwords, const Network& network) {
     TRY(udp::CheckUID(uid));
     TRY(auto socket, udp::ListenUDP());
     TRY(auto found, udp::FindUDP(context, std::move(socket), networks, uid));
@@ -239,16 +247,22 @@ Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& ne
     const Network reusing{.Dial = [&](const Context& within, const Target& target) {
         return found.Stream ? std::move(found.Stream) : network.Dial(within, target);
     }};
-    return probe(context, {found.Address, std::string(uid)}, password, reusing);
+    return probe(context, {found.Address, std::string(uid)}, passwords, reusing);
 }
 
-Result<Camera> Run(const Context& context, const net::Address& address, std::string_view password,
-                   const WiFi& wifi, const Network& network) {
+Result<Camera> Run(const Context& context, const net::Address& address, State state,
+                   const std::string& password, const WiFi& wifi, const Network& network) {
     TRY(checkAtHome(address));
     TRY(protocol::CheckPlainPassword(password));
 
-    TRY(const auto in, SignIn(context, {address}, {"", password}, network));
+    TRY(auto in, SignIn(context, {address}, likeliestFirst(state, password), network));
     Camera camera{identify(context, *in.Conn, address)};
+    // The web API gets the password in the clear, and any device can accept a login. So the camera
+    // has to show first that it knows the password.
+    if (!in.Password.empty() && !protocol::IsGenuine(context, *in.Conn, "").value_or(false)) {
+        TRY(finishOverOwnProtocol(context, {address}, std::move(in), password, network));
+        return camera;
+    }
     openPorts(context, *in.Conn);
     in.Conn->Logout(context);
     in.Conn->Close();
@@ -258,25 +272,27 @@ Result<Camera> Run(const Context& context, const net::Address& address, std::str
     if (api) {
         auto finished = finishOverWeb(context, *api, camera, in.Password, password, wifi);
         api->Logout(context);
-        return finished;
+        // Some firmware takes a new password there, and then refuses it.
+        if (finished || !Is(finished.error(), protocol::ErrPassword)) return finished;
+        camera.Scheme.clear();
+    } else if (context.Ended() || Is(api.error(), tls::ErrCertificate)) {
+        return api.error();
     }
-    const auto& why = api.error();
-    if (context.Ended() || Is(why, protocol::ErrPassword) || Is(why, tls::ErrCertificate))
-        return why;
-    // Some firmware has no web API, or one that never answers.
-    TRY(auto again, SignIn(context, {address}, {in.Password}, network));
+    // Some firmware has no web API, or one that never answers or refuses every login.
+    const auto passwords = api ? Passwords{password, in.Password} : Passwords{in.Password};
+    TRY(auto again, SignIn(context, {address}, passwords, network));
     TRY(finishOverOwnProtocol(context, {address}, std::move(again), password, network));
     return camera;
 }
 
-Result<Camera> RunUDP(const Context& context, const net::Address& address, std::string_view uid,
-                      std::string_view password, const Network& network) {
+Result<Camera> RunUDP(const Context& context, const net::Address& address, State state,
+                      std::string_view uid, const std::string& password, const Network& network) {
     TRY(checkAtHome(address));
     TRY(udp::CheckUID(uid));
     TRY(protocol::CheckPlainPassword(password));
 
     const Target target{address, std::string(uid)};
-    TRY(auto in, SignIn(context, target, {"", password}, network));
+    TRY(auto in, SignIn(context, target, likeliestFirst(state, password), network));
     Camera camera{identify(context, *in.Conn, address)};
     camera.OnWiFi = true;
     TRY(finishOverOwnProtocol(context, target, std::move(in), password, network));

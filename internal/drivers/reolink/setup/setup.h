@@ -48,9 +48,10 @@ struct Network {
 
 enum class State : uint8_t {
     New,       // signs in without a password: new, or reset
-    Password,  // signs in with the given password
+    Password,  // signs in with a given password
     Locked,    // has another password
-    Account,   // signs in only through the maker's cloud
+    Account,   // has another password, or signs in only through the maker's cloud
+    NoLogin,   // has no login that this program knows
 };
 
 // The texts come from the camera. They are empty if unknown.
@@ -64,6 +65,7 @@ struct Identity {
 
 struct Found : Identity {
     setup::State State = State::New;
+    std::string Password;  // the one that worked
 };
 
 struct Camera : Identity {
@@ -78,32 +80,37 @@ struct Camera : Identity {
 // s.
 Result<std::vector<net::Address>> Find(const Context& context);
 
-// These change nothing. `password` may be empty.
-Result<Found> Probe(const Context& context, const net::Address& address, std::string_view password,
+// The passwords to try, in this order; a new camera has "". Give the likeliest first: after more than
+// three wrong ones, a camera refuses the right one, too.
+using Passwords = std::vector<std::string>;
+
+// These change nothing.
+Result<Found> Probe(const Context& context, const net::Address& address, const Passwords& passwords,
                     const Network& network = {});
 Result<Found> ProbeUDP(const Context& context, const net::Address& address, std::string_view uid,
-                       std::string_view password, const Network& network = {});
+                       const Passwords& passwords, const Network& network = {});
 // Calls the battery camera by broadcast in `networks`, such as net::LocalNetworks, and probes it.
 Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
-                      std::string_view uid, std::string_view password, const Network& network = {});
+                      std::string_view uid, const Passwords& passwords,
+                      const Network& network = {});
 
 // Turns on a camera's web ports and sets its password. If the camera is on a cable and the SSID
-// isn't empty, it also gives it the Wi-Fi. That needs a web API that answers, which some cameras
-// lack. A run can be repeated with the same password.
-Result<Camera> Run(const Context& context, const net::Address& address, std::string_view password,
-                   const WiFi& wifi, const Network& network = {});
+// isn't empty, it also gives it the Wi-Fi. That needs a web API that lets us in, which some cameras
+// lack. A run can be repeated with the same password. `state` is New or Password, as it was found.
+Result<Camera> Run(const Context& context, const net::Address& address, State state,
+                   const std::string& password, const WiFi& wifi, const Network& network = {});
 // Sets a battery camera's password.
-Result<Camera> RunUDP(const Context& context, const net::Address& address, std::string_view uid,
-                      std::string_view password, const Network& network = {});
+Result<Camera> RunUDP(const Context& context, const net::Address& address, State state,
+                      std::string_view uid, const std::string& password,
+                      const Network& network = {});
 
 struct SignedIn {
     std::unique_ptr<protocol::Conn> Conn;
     std::string Password;  // the one that worked
 };
 // Signs in as the administrator. Tries each password on a new connection, and fails with ErrLocked
-// if all are refused. The caller must log out.
-Result<SignedIn> SignIn(const Context& context, const Target& target,
-                        const std::vector<std::string_view>& passwords,
+// or protocol::ErrAccountOnly if all are refused. The caller must log out.
+Result<SignedIn> SignIn(const Context& context, const Target& target, const Passwords& passwords,
                         const Network& network = {});
 
 }  // namespace tarnwel::reolink::setup

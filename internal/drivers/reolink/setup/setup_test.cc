@@ -18,7 +18,7 @@ namespace status = protocol::status;
 const net::Address address = *net::Address::Parse("192.168.1.9");
 const std::string uid = "95270000ABCDEFGH";
 const std::string httpsLogin = "https://192.168.1.9/api.cgi?cmd=Login";
-constexpr std::string_view password = FakeCamera::Password;
+const std::string password(FakeCamera::Password);
 constexpr std::string_view hashOfPassword = "D3E0CD3B9DEDFB7DC6592B5F781EA0C";
 
 // A camera with Wi-Fi that is still on its cable. `logins` has the status of each connection's
@@ -28,10 +28,14 @@ struct world {
         for (const auto each : {command::Logout, command::SetPort, command::SetUser}) {
             camera.Answer(each, status::Ok);
         }
-        // Unencrypted, because the fake knows the key of only one password.
+        // The fake knows the key of only one password.
         camera.On[command::Version] = [this](const FakeCamera::Request& to) {
+            const auto text = FakeCamera::Document(
+                "<name>Door</name><type>E1</type><serialNumber>7</serialNumber>");
+            const auto login = camera.Requests(command::Login).back().Document;
+            const bool sealed = knowsPassword && login.find(hashOfPassword) != std::string::npos;
             camera.Send(to.Command, to.ID, status::Ok,
-                        AsBytes(FakeCamera::Document("<name>Door</name><type>E1</type>")));
+                        sealed ? FakeCamera::Sealed(text) : Copy(AsBytes(text)));
         };
         answer("", "{}");
         answer("Login", R"({"Token":{"name":"t"}})");
@@ -47,7 +51,8 @@ struct world {
     }
 
     std::string run() {
-        const auto set = Run(context, address, password, {"Haus", "geheim 12"}, network);
+        const auto set =
+            Run(context, address, State::New, password, {"Haus", "geheim 12"}, network);
         if (!set) return set.error().Text();
         return Format("{} {} {} over {}{}", set->Name, set->Model, set->MAC, set->Scheme,
                       set->WiFiSet ? ", Wi-Fi set" : "");
@@ -65,6 +70,7 @@ struct world {
     Scope context{Context::Root(clock)};
     std::deque<uint16_t> logins;
     FakeCamera camera;
+    bool knowsPassword = true;  // false: it accepts any
     kit::FakeClient web;
     const Network network{
         .Dial = [this](const Context&, const Target&) -> Result<std::unique_ptr<Stream>> {
@@ -80,20 +86,22 @@ struct world {
 TEST(Probe, FindsHowFarACameraIsSetUp) {
     const struct {
         std::deque<uint16_t> logins;
-        std::string_view tried;
+        Passwords tried;
         State want;
         const char* name;
-        bool cloudOnly = false;
+        bool newer = false;
     } cases[] = {
-        {{status::Ok}, password, State::New, "Door"},
-        {{status::Unauthorized, status::Ok}, password, State::Password, "Door"},
-        {{status::Unauthorized, status::Refused}, password, State::Locked, ""},
-        {{status::Unauthorized}, "", State::Locked, ""},
-        {{status::Ok}, password, State::Account, "", true},
+        {{status::Ok}, {"", password}, State::New, "Door"},
+        {{status::Unauthorized, status::Ok}, {"", password}, State::Password, "Door"},
+        {{status::Unauthorized, status::Refused}, {"", password}, State::Locked, ""},
+        {{status::Unauthorized}, {""}, State::Locked, ""},
+        {{406}, {"", password}, State::NoLogin, ""},
+        {{status::Unauthorized, status::Ok}, {"", password}, State::Password, "Door", true},
+        {{status::Unauthorized, status::Unauthorized}, {"", password}, State::Account, "", true},
     };
     for (const auto& c : cases) {
         world w(c.logins);
-        if (c.cloudOnly) w.camera.Offer = "<sigVer>v3</sigVer>";
+        if (c.newer) w.camera.Offer += "<sigVer>v3</sigVer>";
         const auto found = Probe(w.context, address, c.tried, w.network);
         ASSERT_TRUE(found) << found.error();
         EXPECT_EQ(found->State, c.want);
@@ -130,8 +138,6 @@ TEST(Run, ContinuesAFailedRun) {
          "Yard E1  over https", "Login GetDevInfo GetLocalLink Logout"},
         {[](world& w) { w.web.Answer(httpsLogin, tls::ErrCertificate); },
          "reolink: the camera's web API: reolink: Login: couldn't reach the camera", "Login"},
-        {[](world& w) { w.answer("Login", "null", 1); },
-         "reolink: the camera's web API: reolink: the camera refused the password", "Login"},
         {[](world& w) { w.answer("SetWifi", "null", 1); },
          "reolink: giving the camera the Wi-Fi: reolink: SetWifi: camera refused the request (0)",
          "Login GetDevInfo GetLocalLink SetWifi Logout"},
@@ -151,6 +157,44 @@ TEST(Run, ContinuesAFailedRun) {
         EXPECT_EQ(w.run(), c.want);
         EXPECT_EQ(w.webCommands(), c.commands) << c.want;
         EXPECT_EQ(w.camera.Requests(command::Logout).size(), 1U) << c.want;
+    }
+}
+
+TEST(Run, GoesOnWithoutAWebAPIThatRefusesThePassword) {
+    const struct {
+        const char* name;
+        std::deque<uint16_t> logins;
+        std::string refusedLogin;  // the password in the web request
+        const char* commands;
+        size_t changes;  // of the password, over the camera's own protocol
+        bool knowsPassword = true;
+    } cases[] = {
+        {"always", {status::Ok, status::Ok, status::Ok}, "", "Login", 1},
+        {"the new one", {status::Ok, status::Ok}, password, "Login ModifyUser Login", 0},
+        {"of a camera set up before",
+         {status::Unauthorized, status::Ok, status::Ok},
+         password,
+         "Login",
+         0},
+        {"and gives it to nobody who accepts any login",
+         {status::Unauthorized, status::Ok},
+         "",
+         "",
+         0,
+         false},
+    };
+    for (const auto& c : cases) {
+        world w(c.logins);
+        w.knowsPassword = c.knowsPassword;
+        w.web.Handle(httpsLogin, [&](const Context&, const http::ClientRequest& request) {
+            const bool refused = request.Body.find(Format("\"password\":\"{}\"", c.refusedLogin)) !=
+                                 std::string::npos;
+            return Result<http::Response>(kit::Reply(
+                refused ? R"([{"code":1}])" : R"([{"code":0,"value":{"Token":{"name":"t"}}}])"));
+        });
+        EXPECT_EQ(w.run(), "Door E1  over ") << c.name;
+        EXPECT_EQ(w.webCommands(), c.commands) << c.name;
+        EXPECT_EQ(w.camera.Requests(command::SetUser).size(), c.changes) << c.name;
     }
 }
 
@@ -210,7 +254,8 @@ TEST(RunUDP, ChecksTheNewPasswordWithALogin) {
     };
     for (const auto& c : cases) {
         world w(c.logins);
-        const auto set = RunUDP(w.context, *net::Address::Parse(c.at), uid, password, w.network);
+        const auto set =
+            RunUDP(w.context, *net::Address::Parse(c.at), State::New, uid, password, w.network);
         EXPECT_EQ(set ? set->Name : set.error().Text(), c.want);
         EXPECT_EQ(w.camera.Requests(command::SetUser).size(), c.changes);
         if (c.logins.empty()) continue;
