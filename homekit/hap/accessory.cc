@@ -90,21 +90,18 @@ void Characteristic::endRefusal() const {
 void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, next)); }
 
 void Characteristic::Restore(const hap::Value& last) {
-    {
-        const MutexLock lock(mutex);
-        if (std::exchange(isTold, true)) return;
-        value = Normalize(Format, last);
-    }
+    MutexLock lock(mutex);
+    if (std::exchange(isTold, true)) return;
+    value = Normalize(Format, last);
+    lock.Unlock();
     watchers.tell();
 }
 
 // A switch has a state that people can change, even if it is made up. But nobody may be told a
 // made-up reading, nor that an alarm is off or a door unlocked.
 bool Characteristic::IsKnown() const {
-    {
-        const MutexLock lock(mutex);
-        if (isTold || ComesLate) return isTold;
-    }
+    const MutexLock lock(mutex);
+    if (isTold || ComesLate) return isTold;
     const bool isReading = (Perms & Write) == 0 || Type == characteristic::SecurityTargetState ||
                            Type == characteristic::LockTargetState ||
                            Type == characteristic::TargetDoorState;
@@ -112,10 +109,9 @@ bool Characteristic::IsKnown() const {
 }
 
 void Characteristic::setPresence(hap::Presence now) {
-    const auto before = presence.exchange(now);
-    if (now == before) return;
-    if (now == hap::Presence::Away) outages++;
-    if (now != hap::Presence::Away) endRefusal();
+    if (presence.exchange(now) == now) return;
+    if (now != hap::Presence::Away) return endRefusal();
+    outages++;
 }
 
 void Characteristic::cover(std::optional<hap::Value> by) {
@@ -159,19 +155,17 @@ Result<Value> Characteristic::read() {
 }
 
 bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expected) {
-    bool isNews = false;
-    {
-        const MutexLock lock(mutex);
-        if (expected && stores != *expected) return false;
-        // A controller's write doesn't count here: if two writes overlap, the device has the one
-        // that ends last.
-        if (!expected) stores++;
-        const auto before = shown();
-        value = next;
-        isNews = shown() != before;
-        if (std::exchange(isTold, true) && !isNews) return false;
-    }
-    watchers.tell();
+    MutexLock lock(mutex);
+    if (expected && stores != *expected) return false;
+    // A controller's write doesn't count here: if two writes overlap, the device has the one that
+    // ends last.
+    if (!expected) stores++;
+    const auto before = shown();
+    value = next;
+    const bool isNews = shown() != before;
+    const bool isFirst = !std::exchange(isTold, true);
+    lock.Unlock();
+    if (isNews || isFirst) watchers.tell();
     return isNews;
 }
 

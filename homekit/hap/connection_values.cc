@@ -163,13 +163,12 @@ Status connection::readOne(const key& name, const details& wanted, json::Value& 
     const auto& characteristic = found.characteristic;
     if (!characteristic) return Status::NoSuchResource;
     if ((characteristic->Perms & Read) == 0) return Status::WriteOnly;
-    {
-        const MutexLock lock(server.mutex);
-        if (!found.tells()) {
-            refused.insert(name);
-            return Status::Unreachable;
-        }
+    MutexLock lock(server.mutex);
+    if (!found.tells()) {
+        refused.insert(name);
+        return Status::Unreachable;
     }
+    lock.Unlock();
     const auto value = characteristic->read();
     if (!value) return StatusOf(value.error());
     const auto own = answers.find(name);

@@ -270,6 +270,7 @@ TEST_F(Mirror, NumbersStayAndAreNeverReused) {
 TEST_F(Mirror, AStartWithoutHomeKitShowsTheSameDevices) {
     add(service::Thermostat, thermostatOf({0, 1}), "Heater");
     add(service::Lightbulb, {hap::On(), hap::Brightness(), hap::ColorTemperature(153, 454)});
+    add(service::LockMechanism, {hap::LockCurrentState(), hap::LockTargetState()}, "Door");
     add(service::Switch, {hap::On()}, "Child's")->AID = sources.front().Acc->AID;
     sources.back().SharesName = true;
     const auto shown = [&] {
@@ -291,6 +292,7 @@ TEST_F(Mirror, AStartWithoutHomeKitShowsTheSameDevices) {
     sources = LastShown(folder.Path()).value();
     EXPECT_EQ(shown(), before);
     EXPECT_EQ(read(information, reachable), "false");
+    EXPECT_EQ(cluster(doorLock, 1051).Read(0), "null") << "nobody knows, so it isn't unlocked";
     EXPECT_EQ(cluster(onOff, 1050).Invoke(on), "ok");
     mirror->Sync();
     EXPECT_EQ(cluster(onOff, 1050).Read(0), "false");

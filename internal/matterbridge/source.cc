@@ -86,6 +86,7 @@ Source sourceOf(const savedService& saved) {
             one.type, static_cast<hap::ValueFormat>(one.format), hap::ReadWriteNotify,
             hap::Value());
         made->IID = one.iid;
+        made->ComesLate = true;
         made->Min = one.min;
         made->Max = one.max;
         made->ValidValues = one.valid;
@@ -94,7 +95,6 @@ Source sourceOf(const savedService& saved) {
     const auto accessory = std::make_shared<hap::Accessory>();
     accessory->AID = saved.aid;
     accessory->Services = {hap::NewInfo({.Name = saved.name, .Model = saved.model}), service};
-    accessory->Await();
     accessory->Lost();
     Source source = saved.from;
     source.Acc = accessory;

@@ -115,9 +115,7 @@ write thermostat::setpointWrite(int16_t wanted) const {
 }
 
 void thermostat::copy() {
-    if (temperature->IsKnown()) {
-        control->SetLocalTemperature(hundredths(temperature->Value().RealOr(NAN)));
-    }
+    if (temperature->IsKnown()) control->SetLocalTemperature(hundredths(real(*temperature)));
     uint16_t stages = 0;
     for (const auto& row : modes) {
         if (row.state == whole(*mode)) control->SetMode(row.mode);

@@ -1,6 +1,7 @@
 // Virtual switches also appear in Matter: with the same state in both homes, and under permanent numbers.
 
 import { assert, eventually, trial } from "../trial.mjs";
+import { mosquitto } from "../trial/mosquitto.mjs";
 
 const [one, two, three] = ["One", "Two", "Three"].map(name => ({ id: name.toLowerCase(), name, kind: "switch" }));
 
@@ -70,6 +71,40 @@ trial("at a restart no hub is told that the devices are gone", async home => {
     await box.restart();
     const resumed = await hub.reported({ attribute: "partsList" });
     assert(resumed.value.includes(1000), `the parts are ${resumed.value}`);
+});
+
+trial("after a restart a hub hears only what has changed meanwhile", async home => {
+    const broker = home.host("broker");
+    await mosquitto(broker);
+    const publish = (topic, text, ...flags) => broker.run(["mosquitto_pub", "-t", topic, "-m", text, ...flags]);
+    const things = [["Stairs", "motion"], ["Cellar", "temperature"], ["Gate", "contact"]]
+        .map(([name, type]) => ({ id: name, name, type, get: name }));
+    const box = home.box();
+    box.save("bridge/accounts.json", { mqtt: [{ id: "b", host: `${broker.address}:1883`, things }] });
+    box.save("bridge/matter.json", { drivers: ["mqtt"] });
+    await box.start("-bridge");
+    const hub = await home.matter(box);
+    const [stairs, cellar, gate] = await Promise.all(things.map(({ name }) => hub.find(name)));
+    await publish("Stairs", "true");  // these two speak only when something changes
+    await publish("Cellar", "12");
+    await publish("Gate", "false", "-r");
+    await hub.becomes(stairs, "OccupancySensing", "occupancy", { occupied: true });
+    await hub.becomes(cellar, "TemperatureMeasurement", "measuredValue", 1200);
+    await hub.becomes(gate, "BooleanState", "stateValue", true);
+    await hub.subscribe("*", "*", "*");
+    await box.logged(/state saved: 1 subscriptions/);
+
+    await box.stop();
+    await publish("Gate", "true", "-r");
+    const first = hub.peer.messages.length;
+    await box.start("-bridge");
+    await hub.reported({ endpoint: gate, attribute: "stateValue", value: false });
+    const told = (endpoint, attribute) => hub.peer.messages.slice(first)
+        .filter(one => one.reported && one.endpoint === endpoint && one.attribute === attribute).map(({ value }) => value);
+    assert.deepEqual(told(gate, "stateValue"), [false]);
+    assert.deepEqual(told(stairs, "occupancy"), [{ occupied: true }]);
+    assert.deepEqual(told(cellar, "measuredValue"), [1200]);
+    for (const one of [stairs, cellar, gate]) assert.deepEqual(told(one, "reachable"), [true]);
 });
 
 trial("a faulty choice of drivers costs only the mirror", async home => {

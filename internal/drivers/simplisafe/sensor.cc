@@ -103,6 +103,7 @@ Sensor::Sensor(hap::Builder& builder, const SavedSensor& saved, Clock& clock)
 void Sensor::Join(hap::AccessoryPtr built) {
     accessory = std::move(built);
     accessory->Await();
+    if (!IsPolled(type)) motionEnd.Set(motionHold);  // of the last run's motion
 }
 
 void Sensor::Ask() {

@@ -126,7 +126,11 @@ TEST_F(Alarm, Readings) {
 
 TEST_F(Alarm, MotionLastsTenSecondsAfterTheLastEvent) {
     build(SensorType::NewerMotion);
+    accessories[1]->Service(hap::service::MotionSensor)->Chars[1]->Restore(true);  // the last run's
     poll();
+    EXPECT_EQ(sensor(), "18=true 19=0 20=0");
+    clock.Advance(10s);
+    EXPECT_EQ(sensor(), "18=false 19=0 20=0");
     web->TakeRequests();
     system->OnEvent({1409, 5, "s"});
     clock.Advance(6s);
