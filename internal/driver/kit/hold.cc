@@ -14,6 +14,13 @@ constexpr Duration nextReport = std::chrono::seconds(25);  // from a device that
 Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience, Duration lag)
     : Char(std::move(shown)), clock(clock), patience(patience), lag(lag) {}
 
+Hold::Hold(Clock& clock, hap::ValueFormat format, std::function<void()> show, Duration patience)
+    : Char(std::make_shared<hap::Characteristic>("", format, hap::Permissions(), hap::Value())),
+      show(std::move(show)),
+      clock(clock),
+      patience(patience),
+      lag() {}
+
 Result<void> Hold::Send(const hap::Value& value, const std::function<Result<void>()>& send) {
     const auto write = Write(value);
     auto sent = send();
@@ -34,7 +41,9 @@ uint64_t Hold::Write(const hap::Value& value) {
 
 void Hold::Sent(uint64_t write) {
     const MutexLock lock(mutex);
-    if (waiting && waiting->path.back().write == write) await();
+    if (!waiting || waiting->path.back().write != write) return;
+    if (show) set(waiting->path.back().value);
+    await();
 }
 
 void Hold::Fail(uint64_t write) {
@@ -48,7 +57,7 @@ void Hold::Fail(uint64_t write) {
                path.end());
     if (!wasLast) return;
     if (path.size() == 1) return release();
-    Char->SetValue(path.back().value);
+    set(path.back().value);
     await();
 }
 
@@ -85,6 +94,11 @@ void Hold::Answer(const hap::Value& value) {
     take(value);
 }
 
+void Hold::set(const hap::Value& value) {
+    Char->SetValue(value);
+    if (show) show();
+}
+
 // A device that was told "on" and then "off" may report "off" first, from before both. So each
 // report counts as the oldest value that it can be.
 void Hold::take(const hap::Value& value) {
@@ -107,14 +121,12 @@ void Hold::await() {
 }
 
 // While the device is away, its patience stands still.
-bool Hold::wasAway() {
-    return std::exchange(waiting->outages, Char->Outages()) != Char->Outages();
-}
+bool Hold::wasAway() { return std::exchange(waiting->outages, Char->Outages()) != Char->Outages(); }
 
 void Hold::release() {
     waiting.reset();
     patienceOver.Stop();
-    if (!reported.IsNothing()) Char->SetValue(reported);
+    if (!reported.IsNothing()) set(reported);
 }
 
 void Hold::expire() {

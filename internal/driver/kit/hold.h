@@ -39,6 +39,9 @@ public:
     // answer with another value is dropped. So ask again when that time is over.
     Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience,
          Duration lag = {});
+    // For a value that Home shows and writes in another way, such as by several switches. Char has
+    // it then, also a written one once the device has that, and `show` brings it into Home.
+    Hold(Clock& clock, hap::ValueFormat format, std::function<void()> show, Duration patience);
 
     // Home writes this value, and `send` passes it to the device. If that fails, the value from
     // before shows again.
@@ -77,12 +80,14 @@ private:
         uint64_t outages = 0;              // of the device, so far
     };
 
+    void set(const hap::Value& value) REQUIRES(mutex);
     void take(const hap::Value& value) REQUIRES(mutex);
     void await() REQUIRES(mutex);
     bool wasAway() REQUIRES(mutex);
     void release() REQUIRES(mutex);
     void expire();
 
+    const std::function<void()> show;  // none if Home has Char itself
     Clock& clock;
     const Duration patience;
     const Duration lag;
