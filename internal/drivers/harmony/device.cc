@@ -93,21 +93,19 @@ Result<void> Device::write(const std::string& id, bool on, const hap::Session& w
     // The writes before this one are done, so the current activity is up to date.
     TRY(const auto mine, writing.Take(Scope(life, writeTimeout)));
     MutexLock lock(mutex);
-    const bool mayRun = activity.Char->Value() == hap::Value(id) || id == unanswered;
+    const auto session = open.lock();
+    const auto current = activity.Char->Value();  // nothing before the hub's first answer
+    const bool mayRun = current.IsNothing() || current == hap::Value(id) || id == unanswered;
     lock.Unlock();
     if (!on && !mayRun) return {};
+    if (!session) return Error("harmony: the hub isn't connected");
     const std::string wanted(on ? id : AllOff);
-    return activity.Send(wanted, [&] { return start(wanted); });
+    return activity.Send(wanted, [&] { return start(*session, wanted); });
 }
 
-Result<void> Device::start(const std::string& id) {
-    MutexLock lock(mutex);
-    const auto session = open.lock();
-    lock.Unlock();
-    if (!session) return Error("harmony: the hub isn't connected");
-
-    auto outcome = session->Start(Scope(life, writeTimeout), id);
-    lock.Lock();
+Result<void> Device::start(Session& session, const std::string& id) {
+    auto outcome = session.Start(Scope(life, writeTimeout), id);
+    const MutexLock lock(mutex);
     if (outcome) {
         unanswered.clear();
     } else if (id != AllOff && Is(outcome.error(), ErrTimeout)) {

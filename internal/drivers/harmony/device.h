@@ -30,7 +30,7 @@ private:
     Error serve(const Context& context, const driver::Report& report);
     Result<Hub> identify(const Context& context) const;
     Result<void> write(const std::string& id, bool on, const hap::Session& writer);
-    Result<void> start(const std::string& id);
+    Result<void> start(Session& session, const std::string& id);
     void hear(const std::string& id);  // the hub has reported this activity
     void show();
 
