@@ -739,6 +739,32 @@ TEST_F(Mirror, AfterAFadeThatIsCutShortBothSidesHaveTheSameLevel) {
     }
 }
 
+TEST_F(Mirror, AFadeToOffEndsLikeOffAtOnce) {
+    for (const int seconds : {0, 1, 3, 10}) {
+        const auto power = hap::On();
+        const auto brightness = hap::Brightness();
+        power->Update(true);
+        brightness->Update(100);
+        startWith(service::Lightbulb, {power, brightness});
+        driver = [&](const hap::Value& wanted) -> Result<void> {
+            // The last step is over before the light is off.
+            if (wanted == hap::Value(false)) EXPECT_TRUE(release.Wait(patience));
+            return {};
+        };
+        invoke(levelControl, moveToLevelWithOnOff, With(0, seconds * 10, 0, 0));
+        for (int i = 0; i < seconds; i++) {
+            mirror->Sync();
+            clock.Advance(1s);
+        }
+        release.Set();
+        written();
+        EXPECT_EQ(power->Value(), hap::Value(false)) << seconds;
+        EXPECT_EQ(read(levelControl), "1") << seconds;
+        invoke(onOff, on);
+        EXPECT_EQ(written(), "25=true 8=1") << seconds;
+    }
+}
+
 TEST_F(Mirror, AFadeGoesOnAfterARestart) {
     const auto power = hap::On();
     const auto brightness = hap::Brightness();

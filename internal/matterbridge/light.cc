@@ -339,6 +339,7 @@ void switched::keepLimits() {
 }
 
 void switched::wrote(const write& what) {
+    if (what.to == brightness) seenPercent = percent();
     // What changes when it turns on comes from the device itself.
     if (color && what.to != on) color->wrote();
 }

@@ -47,6 +47,35 @@ trial("it is added both ways, obeys, tells of changes, and keeps its ids", async
     await assertIdsStay(box, phone, { label: "Denon AVR-X1100W (receiver)", gone: ["Denon AVR-X1100W"] });
 });
 
+trial("models with one zone, another scale or other inputs obey and show what they do, too", async home => {
+    const box = home.box();
+    const models = [
+        { model: "M-CR610", on: "PWON", volume: "MV30", game: "SIGAME", louder: "MV45", shown: 75 },
+        { model: "HOME AMP", on: "PWON", volume: "MV050", game: "SIGAME", louder: "MV065", shown: 65 },
+        { model: "AVR-X1800H", on: "ZMON", volume: "MV49", game: "SIGAME1", louder: "MV60", shown: 61 },
+    ];
+    for (const [number, one] of models.entries()) {
+        one.name = `den${number}`;
+        one.fake = await home.host(one.name).fake("denon", macOf(number), one.model);
+    }
+    box.save("bridge/accounts.json", { denon: models.map(({ name }) => ({ id: name, host: name, name })) });
+    await box.start("-bridge");
+    const phone = await home.homekit(box);
+    await forAll(models, async ({ name, fake, on, volume, game, louder, shown }) => {
+        const [active, input] = await Promise.all(["active", "active-identifier"].map(kind => phone.find(name, kind, "television")));
+        const level = await phone.find(name, "volume");
+        await input.becomes(2);
+        for (const [characteristic, value, command] of [[active, 1, on], [level, 50, volume], [input, 4, game]]) {
+            await characteristic.write(value);
+            await fake.heard({ command });
+        }
+        await fake.ask("report", louder);
+        await level.becomes(shown);
+        await fake.ask("report", on.replace("ON", on === "PWON" ? "STANDBY" : "OFF"));
+        await active.becomes(0);
+    });
+});
+
 trial("a receiver that fails or loses its cable shows as no response, and heals", async home => {
     const box = home.box({ hurry: true, env: { HURRY_TCP: "1" } });
     const all = await fakesToFail(home, "denon", ({ number }) => [macOf(number)], ["cable", "refuse", "stall", "cut", "nonsense", "flood"]);

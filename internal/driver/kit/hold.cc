@@ -14,49 +14,59 @@ constexpr Duration nextReport = std::chrono::seconds(25);  // from a device that
 Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience, Duration lag)
     : Char(std::move(shown)), clock(clock), patience(patience), lag(lag) {}
 
+Hold::Hold(Clock& clock, hap::ValueFormat format, std::function<void()> show, Duration patience)
+    : Char(std::make_shared<hap::Characteristic>("", format, hap::Permissions(), hap::Value())),
+      show(std::move(show)),
+      clock(clock),
+      patience(patience),
+      lag() {}
+
 Result<void> Hold::Send(const hap::Value& value, const std::function<Result<void>()>& send) {
     const auto write = Write(value);
-    {
-        const MutexLock lock(mutex);
-        until = MonoTime::max();  // patience begins when the device has the value
-    }
     auto sent = send();
-    if (!sent) Fail(write);
-    const MutexLock lock(mutex);
-    if (write == writes && !awaited.empty()) await();
+    sent ? Sent(write) : Fail(write);
     return sent;
 }
 
 uint64_t Hold::Write(const hap::Value& value) {
     const MutexLock lock(mutex);
-    if (awaited.empty()) awaited.push_back({reported, 0});
-    awaited.push_back({hap::Normalize(Char->Format, value), ++writes});
+    if (reported.IsNothing() && Char->IsKnown()) reported = Char->Value();
+    std::vector<expected> path{{reported, 0}};
+    if (waiting) path = std::move(waiting->path);
+    path.push_back({hap::Normalize(Char->Format, value), ++writes});
+    waiting = {.path = std::move(path), .outages = Char->Outages()};
     overtaken = true;
-    heard = lost = false;
-    outages = Char->Outages();
-    await();
     return writes;
+}
+
+void Hold::Sent(uint64_t write) {
+    const MutexLock lock(mutex);
+    if (!waiting || waiting->path.back().write != write) return;
+    if (show) set(waiting->path.back().value);
+    await();
 }
 
 void Hold::Fail(uint64_t write) {
     const MutexLock lock(mutex);
-    if (awaited.empty()) return;
-    const bool wasLast = awaited.back().write == write;
+    if (!waiting) return;
+    auto& path = waiting->path;
+    const bool wasLast = path.back().write == write;
     // The first one stays, since it has been reported.
-    awaited.erase(std::remove_if(awaited.begin() + 1, awaited.end(),
-                                 [&](const expected& one) { return one.write == write; }),
-                  awaited.end());
+    path.erase(std::remove_if(path.begin() + 1, path.end(),
+                              [&](const expected& one) { return one.write == write; }),
+               path.end());
     if (!wasLast) return;
-    if (awaited.size() == 1) return release();
-    Char->SetValue(awaited.back().value);
+    if (path.size() == 1) return release();
+    set(path.back().value);
+    await();
 }
 
 void Hold::Lose(uint64_t write) {
     const MutexLock lock(mutex);
-    if (write != writes || awaited.empty()) return;
-    lost = true;
-    until = clock.Now().Mono;
-    patienceOver.SetAt(until + nextReport);
+    if (write != writes || !waiting) return;
+    waiting->lost = true;
+    waiting->until = clock.Now().Mono;
+    patienceOver.SetAt(waiting->until + nextReport);
 }
 
 bool Hold::IsLatest(uint64_t write) const {
@@ -84,43 +94,50 @@ void Hold::Answer(const hap::Value& value) {
     take(value);
 }
 
+void Hold::set(const hap::Value& value) {
+    Char->SetValue(value);
+    if (show) show();
+}
+
 // A device that was told "on" and then "off" may report "off" first, from before both. So each
 // report counts as the oldest value that it can be.
 void Hold::take(const hap::Value& value) {
     reported = hap::Normalize(Char->Format, value);
-    heard = true;
-    if (awaited.empty() || lost) return release();
-    if (wasAway()) await();
-    if (clock.Now().Mono >= until) return release();
-    const auto reached = std::ranges::find(awaited, reported, &expected::value);
-    if (reached == awaited.end()) return;
-    awaited.erase(awaited.begin(), reached);
-    const auto other = std::ranges::adjacent_find(awaited, std::not_equal_to(), &expected::value);
-    if (other == awaited.end()) release();
+    if (!waiting || waiting->lost) return release();
+    waiting->heard = true;
+    if (waiting->until < MonoTime::max() && wasAway()) await();
+    if (clock.Now().Mono >= waiting->until) return release();
+    auto& path = waiting->path;
+    const auto reached = std::ranges::find(path, reported, &expected::value);
+    if (reached == path.end()) return;
+    path.erase(path.begin(), reached);
+    const auto other = std::ranges::adjacent_find(path, std::not_equal_to(), &expected::value);
+    if (other == path.end()) release();
 }
 
 void Hold::await() {
-    until = clock.Now().Mono + patience;
-    patienceOver.SetAt(until);
+    waiting->until = clock.Now().Mono + patience;
+    patienceOver.SetAt(waiting->until);
 }
 
 // While the device is away, its patience stands still.
-bool Hold::wasAway() { return std::exchange(outages, Char->Outages()) != Char->Outages(); }
+bool Hold::wasAway() { return std::exchange(waiting->outages, Char->Outages()) != Char->Outages(); }
 
 void Hold::release() {
-    awaited.clear();
+    waiting.reset();
     patienceOver.Stop();
-    if (!reported.IsNothing()) Char->SetValue(reported);
+    if (!reported.IsNothing()) set(reported);
 }
 
 void Hold::expire() {
     const MutexLock lock(mutex);
     const auto now = clock.Now().Mono;
-    if (awaited.empty() || now < until) return;
+    if (!waiting || now < waiting->until) return;
     if (Char->Presence() == hap::Presence::Away) return patienceOver.SetAt(now + patience);
     if (wasAway()) return await();
-    if (heard || now >= until + nextReport) return release();
-    patienceOver.SetAt(until + nextReport);
+    const auto last = waiting->until + nextReport;
+    if (waiting->heard || now >= last) return release();
+    patienceOver.SetAt(last);
 }
 
 }  // namespace tarnwel::driver

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "base/clock.h"
@@ -38,13 +39,17 @@ public:
     // answer with another value is dropped. So ask again when that time is over.
     Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience,
          Duration lag = {});
+    // For a value that Home shows and writes in another way, such as by several switches. Char has
+    // it then, also a written one once the device has that, and `show` brings it into Home.
+    Hold(Clock& clock, hap::ValueFormat format, std::function<void()> show, Duration patience);
 
     // Home writes this value, and `send` passes it to the device. If that fails, the value from
     // before shows again.
     Result<void> Send(const hap::Value& value, const std::function<Result<void>()>& send);
 
-    // The parts of Send. Write returns the write's number.
+    // The parts of Send. Write returns the write's number, for one of the three after it.
     uint64_t Write(const hap::Value& value);
+    void Sent(uint64_t write);  // the device has it, so its patience begins
     void Fail(uint64_t write);  // it didn't reach the device
     // It may or may not have reached the device. If it was the last one, the next report shows;
     // without one, the value from before shows again after a while.
@@ -63,15 +68,26 @@ public:
 private:
     struct expected {
         hap::Value value;
-        uint64_t write;  // the write that sets it; 0 for the value reported before
+        uint64_t write;  // the write that sets it; 0 for the value from before
+    };
+    // What Home has written, until the device has done it or its patience is over.
+    struct wish {
+        // The values that the device may still report, the oldest first, with the written one last.
+        std::vector<expected> path;
+        MonoTime until = MonoTime::max();  // later reports are true
+        bool heard = false;                // a report, since the last write
+        bool lost = false;                 // the last write, perhaps
+        uint64_t outages = 0;              // of the device, so far
     };
 
+    void set(const hap::Value& value) REQUIRES(mutex);
     void take(const hap::Value& value) REQUIRES(mutex);
     void await() REQUIRES(mutex);
     bool wasAway() REQUIRES(mutex);
     void release() REQUIRES(mutex);
     void expire();
 
+    const std::function<void()> show;  // none if Home has Char itself
     Clock& clock;
     const Duration patience;
     const Duration lag;
@@ -79,15 +95,10 @@ private:
     mutable Mutex mutex;  // also held while a value is shown, so that the newest is the last
     uint64_t writes GUARDED_BY(mutex) = 0;
     bool overtaken GUARDED_BY(mutex) = false;  // a write or report came after the latest Ask
-    hap::Value reported GUARDED_BY(mutex);     // nothing before the first report
+    // The latest report. Before the first one, what Home showed when it began to write, if anything.
+    hap::Value reported GUARDED_BY(mutex);
     MonoTime lagOver GUARDED_BY(mutex);
-    // While a written value stands: the values that the device may still report, the oldest first,
-    // with the written one at the end.
-    std::vector<expected> awaited GUARDED_BY(mutex);
-    bool heard GUARDED_BY(mutex) = false;  // since the last write
-    bool lost GUARDED_BY(mutex) = false;   // the last write, perhaps
-    MonoTime until GUARDED_BY(mutex);      // later reports are true
-    uint64_t outages GUARDED_BY(mutex) = 0;
+    std::optional<wish> waiting GUARDED_BY(mutex);
 
     Timer patienceOver{clock, [this] { expire(); }};
 };

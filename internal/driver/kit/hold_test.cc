@@ -19,8 +19,8 @@ using std::chrono::milliseconds;
 
 // The target of an alarm: 0 is home, 1 away, 3 off. "w1" is a write by Home, "r1" a report, "?" a
 // poll and "=1" its answer. "x0" means that the first write failed, "l0" that its answer was lost.
-// "W1" replaces the last write, which was never sent, "a" is an outage, "b" its end, and "+30" are
-// seconds.
+// "W1" replaces the last write, which was never sent, "a" is an outage, "b" its end, "R1" the value
+// of the last run, and "+30" are seconds.
 TEST(Hold, NoOldReportShowsAfterAWrite) {
     const struct {
         const char* name;
@@ -37,6 +37,7 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         {"never reported", "r3 w1 r3 +59 r3 +1", "18=1 18=3"},
         {"longer with each write", "r3 w1 +40 w0 +40 r3 +20", "18=1 18=0 18=3"},
         {"refused", "r3 w1 x0", "18=1 18=3"},
+        {"refused before the first report", "R3 w1 x0", "18=1 18=3"},
         {"carried out, and its answer lost", "r3 w1 l0 r1", "18=1"},
         {"lost on its way there", "r3 w1 l0 +24 w0 l1 +25", "18=1 18=0 18=3"},
         {"lost in an outage", "r3 w1 l0 a +90 r3 b", "18=1 18=3"},
@@ -56,6 +57,7 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         std::vector<uint64_t> writes;
         target.Char->OnWrite = [&](const hap::Value& value) -> Result<void> {
             writes.push_back(target.Write(value));
+            target.Sent(writes.back());
             return {};
         };
         hap::Builder builder(ids, "alarm:1", {});
@@ -72,6 +74,7 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
                     target.Fail(writes.at(writes.size() - 2));
                     break;
                 case 'w': kit::WriteCharacteristic(*alarm, 18, number); break;
+                case 'R': target.Char->Restore(number); break;
                 case 'r': target.Report(number); break;
                 case 'a': alarm->Lost(); break;
                 case 'b': alarm->Answered(); break;

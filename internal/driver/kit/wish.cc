@@ -42,7 +42,7 @@ void HeldWish::carryOut(const Context& context) {
         if (limited.Ended()) break;
         sent = send(limited, wanted->value);
     }
-    if (sent) return;
+    if (sent) return held.Sent(wanted->write);
     failed(wanted->value, sent.error());
     Is(sent.error(), ErrUnanswered) ? held.Lose(wanted->write) : held.Fail(wanted->write);
 }

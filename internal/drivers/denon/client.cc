@@ -26,7 +26,7 @@ constexpr Duration webTimeout = 5s;
 constexpr std::string_view newWebPort = ":8080";
 constexpr int forbidden = 403;
 constexpr Duration commandGap = 60ms;   // a receiver loses commands that come faster
-constexpr Duration startTime = 1200ms;  // it loses all commands in the second after "ZMON"
+constexpr Duration startTime = 1200ms;  // and all in the second after it was turned on
 // A connection may die unnoticed, such as in a power cut. The next command then breaks it.
 constexpr Duration lossTime = 5s;
 constexpr size_t maxLineLength = 64 << 10;
@@ -42,6 +42,7 @@ std::string statusQuestions() {
 }
 
 constexpr double volumeAtZeroDecibels = 80;
+constexpr int longScale = 100;  // see Dialect::MaxVolume
 constexpr std::string_view marantzCode = "1";
 
 // A receiver with the volume at its minimum reports "--".
@@ -49,7 +50,7 @@ int volumeOf(std::string_view decibels) {
     if (decibels.starts_with('+')) decibels.remove_prefix(1);
     const auto level = ParseReal(decibels);
     if (!level) return 0;
-    return static_cast<int>(std::clamp<double>(*level + volumeAtZeroDecibels, 0, MaxVolume));
+    return static_cast<int>(std::clamp<double>(*level + volumeAtZeroDecibels, 0, longScale));
 }
 
 // Documents may name the network input after what it plays.
@@ -79,6 +80,15 @@ std::string modelOf(std::string_view told) {
     return name.substr(name.starts_with('*') ? 1 : 0);
 }
 
+// The first such text at any depth: models differ in how deep they have it.
+std::string textAnywhere(const xml::Element& in, std::string_view path) {
+    auto text = in.TextOf(path);
+    for (const auto& child : in.Children) {
+        if (text.empty()) text = textAnywhere(child, path);
+    }
+    return text;
+}
+
 // The receiver wants "MV?" and "SISAT/CBL" unescaped.
 std::string escapeBlanks(std::string_view command) {
     std::string escaped;
@@ -86,24 +96,44 @@ std::string escapeBlanks(std::string_view command) {
     return escaped;
 }
 
-Result<void> waitUntil(const Context& context, MonoTime time) {
-    const auto pause = time - context.Time().Now().Mono;
-    return pause > 0s ? Sleep(context, pause) : Result<void>();
-}
-
 }  // namespace
 
-std::optional<State> ParseLine(std::string_view line) {
+void Dialect::Learn(std::string_view line) {
+    if (line.starts_with("ZM")) KnowsZone = true;
+    // "ZM?" is asked before "PW?". So this is the first answer only if the other one got none.
+    if (line.starts_with("PW")) KnowsZone = KnowsZone.value_or(false);
+
+    const auto digits = line.starts_with("MV") ? line.substr(2) : "";
+    const auto volume = ParseNumber<uint16_t>(digits);
+    if (!volume) return;
+    const bool isLong = digits.size() == 3 && *volume <= longScale;
+    if (isLong && !digits.ends_with('5')) MaxVolume = longScale;  // 055 may also be five and a half
+    if (!isLong && MaxVolume == longScale) MaxVolume = Dialect().MaxVolume;
+}
+
+std::string_view Dialect::PowerCommand(bool on) const {
+    if (KnowsZone.value_or(true)) return on ? "ZMON" : "ZMOFF";
+    return on ? "PWON" : "PWSTANDBY";
+}
+
+std::string Dialect::VolumeCommand(int64_t volume) const {
+    return MaxVolume == longScale ? Format("MV{:03}", volume) : Format("MV{:02}", volume);
+}
+
+std::optional<State> ParseLine(std::string_view line, const Dialect& dialect) {
     const auto rest = line.substr(std::min<size_t>(line.size(), 2));
-    // "PWON" only says that some zone is on.
-    if (line == "ZMON" || line == "ZMOFF" || line == "PWSTANDBY") {
+    if (rest.empty() || rest == "?") return std::nullopt;  // our own question
+    // With several zones, "PWON" only says that some zone is on.
+    if (line == "ZMON" || line == "ZMOFF" || line == "PWSTANDBY" ||
+        (line == "PWON" && dialect.KnowsZone == false)) {
         return State{.Power = rest == "ON"};
     }
     if (line == "MUON" || line == "MUOFF") return State{.Mute = rest == "ON"};
-    if (line.starts_with("SI") && !rest.empty()) return State{.Input = std::string(rest)};
+    if (line.starts_with("SI")) return State{.Input = std::string(rest)};
     if (line.starts_with("MV") && (rest.size() == 2 || rest.size() == 3)) {
-        const auto step = ParseNumber<uint8_t>(rest.substr(0, 2));  // a third digit is half a step
-        if (step) return State{.Volume = *step};
+        const size_t digits = dialect.MaxVolume == longScale ? 3 : 2;
+        const auto volume = ParseNumber<uint8_t>(rest.substr(0, digits));
+        if (volume) return State{.Volume = *volume};
     }
     return std::nullopt;
 }
@@ -135,6 +165,8 @@ Result<DeviceInfo> ParseDeviceInfo(std::string_view document) {
         .Brand = Trim(root->TextOf("BrandCode")) == marantzCode ? "Marantz" : "Denon",
         .Model = modelOf(root->TextOf("ModelName")),
         .MAC = macOf(root->TextOf("MacAddress")),
+        .Zones = ParseNumber<uint8_t>(Trim(root->TextOf("DeviceZones"))).value_or(0),
+        .MaxVolume = ParseNumber<uint8_t>(Trim(textAnywhere(*root, "Volume/MaxValue"))).value_or(0),
     };
 }
 
@@ -154,9 +186,18 @@ Result<Client::Connection> Client::Connect(const Context& context) {
 
 Result<void> Client::Ask(const Context& context, const Connection& connection,
                          std::string_view question) {
+    TRY(const auto mine, sending.Take(context));
+    return pass(context, connection, question);
+}
+
+std::optional<State> Client::Understand(const Context& context, std::string_view line) {
     const MutexLock lock(mutex);
-    TRY(waitUntil(context, std::max(startsUntil, nextWrite)));
-    return write(context, *connection, question);
+    dialect.Learn(line);
+    if (line == "PWSTANDBY") asleep = true;
+    if (line == "PWON" && std::exchange(asleep, false)) {
+        readyAt = std::max(readyAt, context.Time().Now().Mono + startTime);
+    }
+    return ParseLine(line, dialect);
 }
 
 void Client::Heard(const Connection& connection) {
@@ -172,60 +213,67 @@ void Client::Drop(const Connection& connection) {
 }
 
 Result<void> Client::Repeat(const Context& context) {
+    TRY(const auto mine, sending.Take(context));
+    return repeat(context);
+}
+
+Result<void> Client::repeat(const Context& context) {
     MutexLock lock(mutex);
     if (context.Time().Now().Mono >= repeatUntil) unheard.clear();
-    while (!unheard.empty()) {  // a newer command may take some out meanwhile
-        const auto command = unheard.front();
-        unheard.erase(unheard.begin());
-        lock.Unlock();
-        TRY(sendByWeb(context, command));
-        lock.Lock();
-    }
+    const auto lost = std::exchange(unheard, {});
+    lock.Unlock();
+    for (const auto& command : lost) TRY(pass(context, nullptr, command));
     return {};
 }
 
 Result<void> Client::Send(const Context& context, std::string_view command) {
+    TRY(const auto mine, sending.Take(context));
     MutexLock lock(mutex);
     // Setting a value may be repeated until a newer command sets the same; "MVUP" may not.
-    const bool setsValue = ParseLine(command).has_value();
     const auto isOutdated = [thing = command.substr(0, 2)](const std::string& earlier) {
         return earlier.starts_with(thing);
     };
-    if (setsValue) std::erase_if(unheard, isOutdated);
-    if (control) {
-        TRY(waitUntil(context, std::max(startsUntil, nextWrite)));
-        if (write(context, *control, command)) {
-            if (setsValue) unheard.emplace_back(command);
-            repeatUntil = nextWrite + lossTime;
-            return {};
-        }
-        std::exchange(control, nullptr)->Close();
-    }
+    if (ParseLine(command, dialect)) std::erase_if(unheard, isOutdated);
+    const auto open = control;
     lock.Unlock();
-    TRY(Repeat(context));
-    return sendByWeb(context, command);
+    if (open) {
+        auto sent = pass(context, open, command);
+        if (sent || context.Ended()) return sent;
+        Drop(open);
+    }
+    TRY(repeat(context));
+    return pass(context, nullptr, command);
 }
 
-Result<void> Client::sendByWeb(const Context& context, std::string_view command) {
+Result<void> Client::pass(const Context& context, const Connection& to, std::string_view line) {
+    TRY(awaitReady(context));
     MutexLock lock(mutex);
-    TRY(waitUntil(context, startsUntil));
-    lock.Unlock();
-    TRY(ask(context, "/goform/formiPhoneAppDirect.xml?" + escapeBlanks(command)));
-    lock.Lock();
-    noteStart(context, command);
+    if (to) {
+        // Detached, so that a caller who gives up doesn't break the shared connection.
+        TRY(to->Write(Scope(context.Detached(), writeTimeout), AsBytes(Format("{}\r", line))));
+        if (ParseLine(line, dialect)) {
+            unheard.emplace_back(line);
+            repeatUntil = context.Time().Now().Mono + lossTime;
+        }
+    } else {
+        lock.Unlock();
+        TRY(ask(context, "/goform/formiPhoneAppDirect.xml?" + escapeBlanks(line)));
+        lock.Lock();
+    }
+    const bool starts = line == "ZMON" || line == "PWON";
+    const auto rest = starts ? startTime : to ? commandGap : 0s;
+    readyAt = std::max(readyAt, context.Time().Now().Mono + rest);
     return {};
 }
 
-// Detached, so that a caller who gives up doesn't break the shared connection.
-Result<void> Client::write(const Context& context, Stream& to, std::string_view line) {
-    auto written = to.Write(Scope(context.Detached(), writeTimeout), AsBytes(Format("{}\r", line)));
-    nextWrite = context.Time().Now().Mono + commandGap;
-    noteStart(context, line);
-    return written;
-}
-
-void Client::noteStart(const Context& context, std::string_view command) {
-    if (command == "ZMON") startsUntil = context.Time().Now().Mono + startTime;
+Result<void> Client::awaitReady(const Context& context) {
+    for (;;) {
+        MutexLock lock(mutex);
+        const auto pause = readyAt - context.Time().Now().Mono;
+        lock.Unlock();
+        if (pause <= 0s) return {};
+        TRY(Sleep(context, pause));
+    }
 }
 
 Result<State> Client::Status(const Context& context) {
@@ -240,7 +288,16 @@ Result<State> Client::Status(const Context& context) {
 
 Result<DeviceInfo> Client::Probe(const Context& context) {
     TRY(const auto document, ask(context, "/goform/Deviceinfo.xml"));
-    return ParseDeviceInfo(document);
+    TRY(auto info, ParseDeviceInfo(document));
+    const MutexLock lock(mutex);
+    if (info.Zones > 0) dialect.KnowsZone = info.Zones > 1;
+    if (info.MaxVolume > 0) dialect.MaxVolume = info.MaxVolume;
+    return info;
+}
+
+Dialect Client::Dialect() const {
+    const MutexLock lock(mutex);
+    return dialect;
 }
 
 Result<std::string> Client::ask(const Context& context, const std::string& path, std::string body) {

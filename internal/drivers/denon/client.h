@@ -10,27 +10,41 @@
 
 #include "base/mutex.h"
 #include "base/stream.h"
+#include "base/turns.h"
 #include "platform/http/client.h"
 
 namespace tarnwel::denon {
-
-inline constexpr int MaxVolume = 98;
 
 // The main zone's state, as far as it was reported.
 struct State {
     std::optional<bool> Power;
     std::optional<std::string> Input;  // the source's code: "SAT/CBL"
-    std::optional<int> Volume;         // the level in dB plus 80
+    std::optional<int> Volume;         // on the receiver's own scale
     std::optional<bool> Mute;
 };
 
-// Parses a status line such as "MV505". Nothing if it reports none of the above.
-std::optional<State> ParseLine(std::string_view line);
+// What differs between models in the commands and status lines.
+struct Dialect {
+    // Those with several zones turn the main one on and off with "ZM", and all with "PW". Those with
+    // one may know only "PW".
+    std::optional<bool> KnowsZone;
+    // Volumes up to 100 have three digits: "MV030". Others have two, and a third one for a half.
+    int MaxVolume = 98;
+
+    void Learn(std::string_view line);
+    std::string_view PowerCommand(bool on) const;
+    std::string VolumeCommand(int64_t volume) const;
+};
+
+// Parses a status line such as "MV505". Nothing if it reports nothing of the state.
+std::optional<State> ParseLine(std::string_view line, const Dialect& dialect);
 
 struct DeviceInfo {
     std::string Brand;
     std::string Model;
-    std::string MAC;  // in the form of net::MAC; may be empty
+    std::string MAC;    // in the form of net::MAC; may be empty
+    int Zones = 0;      // 0 if it doesn't say
+    int MaxVolume = 0;  // the same
 };
 
 // Receivers since 2016 answer a list of questions; older ones serve a status document.
@@ -53,6 +67,8 @@ public:
     Result<Connection> Connect(const Context& context);
     Result<void> Ask(const Context& context, const Connection& connection,
                      std::string_view question);
+    // What a line from the control port reports, if anything.
+    std::optional<State> Understand(const Context& context, std::string_view line);
     // The connection has sent a line: from now on commands go there, and the last one has arrived.
     void Heard(const Connection& connection);
     void Drop(const Connection& connection);
@@ -65,11 +81,14 @@ public:
 
     Result<State> Status(const Context& context);
     Result<DeviceInfo> Probe(const Context& context);
+    // As far as the receiver has shown it.
+    denon::Dialect Dialect() const;
 
 private:
-    Result<void> write(const Context& context, Stream& to, std::string_view line) REQUIRES(mutex);
-    Result<void> sendByWeb(const Context& context, std::string_view command);
-    void noteStart(const Context& context, std::string_view command) REQUIRES(mutex);
+    // The caller has the turn. Without a connection, the line goes to the web server.
+    Result<void> pass(const Context& context, const Connection& to, std::string_view line);
+    Result<void> awaitReady(const Context& context);
+    Result<void> repeat(const Context& context);
     // Sends a POST request if there is a body.
     Result<std::string> ask(const Context& context, const std::string& path, std::string body = "");
 
@@ -77,12 +96,15 @@ private:
     const std::unique_ptr<http::Client> web;
     std::atomic<bool> isNew = false;  // from 2016 or later, as its web server has shown
 
-    Mutex mutex;  // held during a whole write and the pause before it
+    Turns sending;  // whatever goes out, so that it keeps its order
+
+    mutable Mutex mutex;  // also held while a line is written: its answer comes after that
     Connection control GUARDED_BY(mutex);
     std::vector<std::string> unheard GUARDED_BY(mutex);  // repeatable, sent since its last line
     MonoTime repeatUntil GUARDED_BY(mutex);              // afterwards they are outdated
-    MonoTime nextWrite GUARDED_BY(mutex);                // the earliest time for the next write
-    MonoTime startsUntil GUARDED_BY(mutex);  // until then the receiver loses every command
+    MonoTime readyAt GUARDED_BY(mutex);  // until then the receiver loses what it is sent
+    bool asleep GUARDED_BY(mutex) = false;
+    denon::Dialect dialect GUARDED_BY(mutex);
 };
 
 // Calls the function for every status line, and returns why the connection ended.

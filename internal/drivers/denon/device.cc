@@ -17,9 +17,13 @@ namespace type = hap::characteristic;
 
 constexpr Duration commandTimeout = 8s;
 constexpr Duration statusPeriod = 15s;
-constexpr Duration answerTime = 5s;        // of a control port that works
-constexpr Duration identityTime = 2s;      // for a receiver's answer to who it is
-constexpr int64_t maxVolumeFromHome = 70;  // -10 dB: a slip of the finger spares ears and speakers
+constexpr Duration answerTime = 5s;    // of a control port that works
+constexpr Duration identityTime = 2s;  // for a receiver's answer to who it is
+// Of 98, which is -10 dB: a slip of the finger spares ears and speakers.
+constexpr int64_t maxVolumeFromHome = 70;
+// What receivers call their console. Those since 2023 don't know the first.
+constexpr const char* consoles[] = {"GAME", "GAME1"};
+constexpr Duration untilNewName = 2s;  // by then, the others have told that they took the first
 
 constexpr tv::KeyCode keys[] = {
     {tv::Key::Up, "MNCUP"},       {tv::Key::Down, "MNCDN"},        {tv::Key::Left, "MNCLT"},
@@ -61,7 +65,9 @@ hap::ServicePtr newInputSource(const Input& input, size_t number) {
          isConfigured(), visibility(), tv::Identifier(number)});
 }
 
-int64_t stepOf(int64_t percent) { return std::clamp<int64_t>(percent, 0, 100) * MaxVolume / 100; }
+int64_t stepOf(int64_t percent, int maxVolume) {
+    return std::clamp<int64_t>(percent, 0, 100) * maxVolume / 100;
+}
 
 }  // namespace
 
@@ -75,7 +81,8 @@ Device::Device(const driver::Env& env, Account saved)
       active(life.Time(), tv::Active(), driver::Hold::DevicePatience),
       activeInput(life.Time(), tv::ActiveIdentifier(1), driver::Hold::DevicePatience),
       mute(life.Time(), hap::Mute(), driver::Hold::DevicePatience),
-      volume(life.Time(), volumeLevel(), driver::Hold::DevicePatience) {}
+      volume(life.Time(), volumeLevel(), driver::Hold::DevicePatience),
+      newName(life, "denon input", [this](const Context& context) { tryNewName(context); }) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     const auto brand = account.BrandOrDenon();
@@ -97,7 +104,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
 }
 
 hap::ServicePtr Device::newTelevision(const std::string& name) {
-    tv::OnWrite(active, [this](int64_t on) { return send(on == 1 ? "ZMON" : "ZMOFF"); });
+    tv::OnWrite(active, [this](int64_t on) { return setPower(on == 1); });
     const auto input =
         tv::OnWrite(activeInput, [this](int64_t number) { return selectInput(number); });
     input->Min = 1;
@@ -120,20 +127,42 @@ hap::ServicePtr Device::newSpeaker() {
                             tv::VolumeControlType(tv::AbsoluteVolume), buttons, volume.Char});
 }
 
+Result<void> Device::setPower(bool on) {
+    TRY(identify(Scope(life, commandTimeout)));  // which shows its dialect, too
+    return send(client.Dialect().PowerCommand(on));
+}
+
 Result<void> Device::selectInput(int64_t number) {
     if (number < 1 || std::cmp_greater(number, inputs.size())) {
         return Errorf("denon: no input {}", number);
     }
-    return send("SI" + inputs[static_cast<size_t>(number - 1)].Code);
+    const auto& code = inputs[static_cast<size_t>(number - 1)].Code;
+    if (!SameIgnoringCase(code, consoles[0])) return send("SI" + code);
+
+    const char* const known = console;
+    TRY(send(Format("SI{}", known ? known : consoles[0])));
+    if (!known) newName.Set(untilNewName);
+    return {};
+}
+
+// Sends the console's new name if Home still wants it, and the receiver has ignored the old one.
+void Device::tryNewName(const Context& context) {
+    const auto wanted = activeInput.Char->Value().WholeOr();
+    if (console || !std::cmp_equal(wanted, numberOf(consoles[0]))) return;
+    const auto status = client.Status(Scope(context, commandTimeout));
+    if (!status || !*status->Power || SameIgnoringCase(*status->Input, consoles[0])) return;
+    (void)send(Format("SI{}", consoles[1]));  // which logs a failure
 }
 
 // The receiver may report another percentage, since it has fewer steps and Home's range may be
 // smaller.
 Result<void> Device::setVolume(int64_t percent) {
-    const auto step = std::min(stepOf(percent), maxVolumeFromHome);
+    TRY(identify(Scope(life, commandTimeout)));  // which shows its dialect, too
+    const auto dialect = client.Dialect();
+    const auto loudest = maxVolumeFromHome * dialect.MaxVolume / Dialect().MaxVolume;
+    const auto step = std::min(stepOf(percent, dialect.MaxVolume), loudest);
     writtenPercent = percent;
-    return volume.Send(percentOf(static_cast<int>(step)),
-                       [&] { return send(Format("MV{:02}", step)); });
+    return volume.Send(percentOf(step), [&] { return send(dialect.VolumeCommand(step)); });
 }
 
 Result<void> Device::send(std::string_view command) {
@@ -165,14 +194,14 @@ void Device::Run(const Context& context, const driver::Report& report) {
 // another client, or unused.
 std::optional<Error> Device::follow(const Context& context, const Client::Connection& connection,
                                     const driver::Report& report) {
-    for (const auto* question : {"ZM?", "SI?", "MV?", "MU?"}) {
+    for (const auto* question : {"ZM?", "PW?", "SI?", "MV?", "MU?"}) {
         if (!client.Ask(context, connection, question)) break;  // the read fails with the reason
     }
 
     Scope answering(context, answerTime);
     bool heard = false;
     const auto why = Lines(answering, *connection, [&](std::string_view line) {
-        const auto told = ParseLine(line);
+        const auto told = client.Understand(context, line);
         if (!told) return;
         answering.ClearLimit();
         if (!identify(context)) return connection->Close();
@@ -207,11 +236,12 @@ Result<void> Device::poll(const Context& context) {
 // the right one, and is asked again soon.
 Result<void> Device::identify(const Context& context) {
     const auto now = context.Time().Now().Mono;
-    if (account.MAC.empty() || now < identifyAt.load()) return {};
+    if (now < identifyAt.load()) return {};
     const auto info = client.Probe(Scope(context, identityTime));
     const auto said = info ? info->MAC : "";
     const auto same = driver::CheckIdentity(account.MAC, said);
-    identifyAt = !same ? MonoTime::min() : said.empty() ? now + statusPeriod : MonoTime::max();
+    const bool askAgain = said.empty() && !account.MAC.empty();
+    identifyAt = !same ? MonoTime::min() : askAgain ? now + statusPeriod : MonoTime::max();
     if (same) {
         strangerLogged = false;
         return {};
@@ -224,16 +254,27 @@ void Device::show(const State& told, void (driver::Hold::*tell)(const hap::Value
     if (told.Power) (active.*tell)(*told.Power ? 1 : 0);
     if (told.Mute) (mute.*tell)(*told.Mute);
     if (told.Volume) (volume.*tell)(percentOf(*told.Volume));
-    for (size_t i = 0; i < inputs.size(); i++) {
-        if (told.Input && SameIgnoringCase(inputs[i].Code, *told.Input)) (activeInput.*tell)(i + 1);
+    if (!told.Input) return;
+    for (const auto* code : consoles) {
+        if (SameIgnoringCase(code, *told.Input)) console = code;
     }
+    if (const auto number = numberOf(*told.Input)) (activeInput.*tell)(number);
+}
+
+// The input with this code; 0 if Home has none.
+size_t Device::numberOf(std::string_view code) const {
+    for (size_t i = 0; i < inputs.size(); i++) {
+        if (SameIgnoringCase(inputs[i].Code, code)) return i + 1;
+    }
+    return SameIgnoringCase(code, consoles[1]) ? numberOf(consoles[0]) : 0;
 }
 
 // Several percentages share a step: Home sees the one that it wrote.
-int Device::percentOf(int step) const {
+int Device::percentOf(int64_t step) const {
+    const auto maxVolume = client.Dialect().MaxVolume;
     const int64_t written = writtenPercent;
-    if (stepOf(written) == step) return static_cast<int>(written);
-    return std::min(step * 100 / MaxVolume, 100);
+    if (stepOf(written, maxVolume) == step) return static_cast<int>(written);
+    return static_cast<int>(std::min<int64_t>(step * 100 / maxVolume, 100));
 }
 
 }  // namespace tarnwel::denon

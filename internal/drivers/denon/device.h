@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/late_work.h"
 #include "homekit/hap/builder.h"
 #include "internal/driver/driver.h"
 #include "internal/driver/kit/failure_log.h"
@@ -30,7 +31,9 @@ public:
 private:
     hap::ServicePtr newTelevision(const std::string& name);
     hap::ServicePtr newSpeaker();
+    Result<void> setPower(bool on);
     Result<void> selectInput(int64_t number);
+    void tryNewName(const Context& context);
     Result<void> setVolume(int64_t percent);
     Result<void> send(std::string_view command);
 
@@ -41,7 +44,8 @@ private:
 
     // `tell` is Hold::Report or Hold::Answer.
     void show(const State& told, void (driver::Hold::*tell)(const hap::Value&));
-    int percentOf(int step) const;
+    size_t numberOf(std::string_view code) const;
+    int percentOf(int64_t step) const;
 
     const Context life;
     const Logf logf;
@@ -52,9 +56,11 @@ private:
     driver::FailureLog controlPort;  // only Run's thread uses it
 
     driver::Hold active, activeInput, mute, volume;
+    std::atomic<const char*> console = nullptr;          // its code, once the receiver told it
     std::atomic<int64_t> writtenPercent = 0;             // the volume that Home last wrote
     std::atomic<MonoTime> identifyAt = MonoTime::min();  // when to check the identity again
     std::atomic<bool> strangerLogged = false;            // since the right receiver last answered
+    LateWork newName;
 };
 
 }  // namespace tarnwel::denon

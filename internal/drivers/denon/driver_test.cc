@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <memory>
 
 #include "base/line_reader.h"
@@ -102,16 +103,52 @@ TEST(Client, LeavesAPauseBetweenCommands) {
     Client client("", nullptr);
     client.Heard(control);
 
-    Scope hasty(Context::Root(clock));  // fails if it would have to wait
-    hasty.Cancel();
-    const std::pair<const char*, Duration> cases[] = {{"ZMON", 1200ms}, {"MVUP", 60ms}};
-    for (const auto& [command, pause] : cases) {
-        EXPECT_TRUE(client.Send(hasty, command));
-        clock.Advance(pause - 1ms);
-        EXPECT_FALSE(client.Send(hasty, "MVUP"));
-        EXPECT_FALSE(client.Ask(hasty, control, "MV?"));
-        clock.Advance(1ms);
+    const auto context = Context::Root(clock);
+    const std::pair<std::function<void()>, Duration> cases[] = {
+        {[&] { EXPECT_TRUE(client.Send(context, "ZMON")); }, 1200ms},
+        {[&] { EXPECT_TRUE(client.Send(context, "MVUP")); }, 60ms},
+        {[&] { EXPECT_TRUE(client.Ask(context, control, "MV?")); }, 60ms},
+        {[&] {  // somebody turns it on with its own remote
+             client.Understand(context, "PWSTANDBY");
+             client.Understand(context, "PWON");
+         },
+         1200ms},
+    };
+    for (const auto& [begin, pause] : cases) {
+        begin();
+        const auto early = context.Time().Now().Mono + pause;
+        auto next = std::async([&] {
+            EXPECT_TRUE(client.Send(context, "MV30"));
+            return context.Time().Now().Mono;
+        });
+        clock.AwaitTimer(pause);
+        clock.Advance(pause);
+        EXPECT_EQ(next.get(), early);
+        clock.Advance(60ms);
     }
+}
+
+// Over the web server, a command takes its time, and others may come meanwhile.
+TEST(Client, WhatComesAfterOnWaitsForTheReceiver) {
+    kit::DriverHome home(Driver());
+    const auto context = Context::Root(home.Clock);
+    Client client("avr", home.World.NewClient({}));
+    std::future<Result<void>> volume;
+    std::string sent;
+    home.Web.Handle("http://avr/", [&](const auto&, const auto& request) {
+        const auto command = request.Url.substr(request.Url.find('?'));
+        sent += Format("{}@{} ", command, (home.Clock.Now().Mono - MonoTime(1h)) / 1ms);
+        if (command == "?ZMON") {
+            volume = std::async([&] { return client.Send(context, "MV50"); });
+            home.Clock.Advance(500ms);
+        }
+        return kit::Reply("");
+    });
+    EXPECT_TRUE(client.Send(context, "ZMON"));
+    home.Clock.AwaitTimer(1200ms);
+    home.Clock.Advance(1200ms);
+    EXPECT_TRUE(volume.get());
+    EXPECT_EQ(sent, "?ZMON@0 ?MV50@1700 ");
 }
 
 TEST(Client, RepeatsWhatWasLostUntilANewerCommandSetsTheSame) {
@@ -136,15 +173,18 @@ TEST(Client, RepeatsWhatWasLostUntilANewerCommandSetsTheSame) {
     EXPECT_EQ(sent, "?MUON?MV30");
 }
 
-TEST(Client, RepeatsNothingThatIsOutdatedMeanwhile) {
+TEST(Client, WhatComesWhileLostCommandsAreRepeatedWaitsForThem) {
     kit::DriverHome home(Driver());
     const auto context = Context::Root(home.Clock);
     Client client("avr", home.World.NewClient({}));
     std::string sent;
+    std::future<Result<void>> newer;
     home.Web.Handle("http://avr/", [&](const auto&, const auto& request) {
         const auto command = request.Url.substr(request.Url.find('?'));
         sent += command;
-        if (command == "?MUON") EXPECT_TRUE(client.Send(context, "MV30"));
+        if (command == "?MUON") {
+            newer = std::async([&] { return client.Send(context, "MV30"); });
+        }
         return kit::Reply("");
     });
     const auto lose = [&] {
@@ -160,13 +200,14 @@ TEST(Client, RepeatsNothingThatIsOutdatedMeanwhile) {
     };
     lose();
     EXPECT_TRUE(client.Repeat(context));
-    EXPECT_EQ(sent, "?MUON?MV30");
+    EXPECT_TRUE(newer.get());
+    EXPECT_EQ(sent, "?MUON?MV49?MV30");
 
     const auto control = lose();
     home.Clock.Advance(1h);
     (void)client.Ask(context, control, "ZM?");
     EXPECT_TRUE(client.Repeat(context));
-    EXPECT_EQ(sent, "?MUON?MV30") << "an hour later";
+    EXPECT_EQ(sent, "?MUON?MV49?MV30") << "an hour later";
 }
 
 TEST(Client, SpeaksToTheWebServerOfNewModels) {
@@ -202,14 +243,33 @@ protected:
         ASSERT_EQ(home.Start(), "ok");
     }
     const hap::Accessory& accessory() const { return *home.Running.Accessories[0]; }
-    // Moves the clock over the pauses between the first questions of a connection.
+    // Moves the clock until the function has returned.
+    template <class Function>
+    auto whileTimePasses(Function function) {
+        auto done = std::async(std::move(function));
+        EXPECT_TRUE(kit::Eventually([&] {
+            home.Clock.Advance(500ms);
+            return done.wait_for(0s) == std::future_status::ready;
+        }));
+        return done.get();
+    }
     std::unique_ptr<Stream> acceptQuestions(net::TcpListener& listener) {
-        auto link = listener.Accept(*home.Life).value();
-        for (int pause = 0; pause < 3; pause++) {
-            home.Clock.AwaitTimer(60ms);
-            home.Clock.Advance(60ms);
+        return whileTimePasses([&] {
+            auto link = listener.Accept(*home.Life).value();
+            LineReader commands(*link, 100, "\r");
+            while (commands.Next(*home.Life).value() != "MU?") {
+            }
+            return link;
+        });
+    }
+    // The commands that came to the web server since the last call.
+    std::string webCommands() {
+        std::string all;
+        for (const auto& request : home.Web.TakeRequests()) {
+            const auto command = request.Url.find('?');
+            if (command != std::string::npos) all += request.Url.substr(command);
         }
-        return link;
+        return all;
     }
     bool shows(iid which, std::string_view value) const {
         return kit::Eventually(
@@ -257,7 +317,7 @@ TEST_F(Receiver, FollowsTheControlPort) {
     start();
     const auto link = listener->Accept(*home.Life).value();
     LineReader commands(*link, 100, "\r");
-    for (const auto* question : {"ZM?", "SI?", "MV?", "MU?"}) {
+    for (const auto* question : {"ZM?", "PW?", "SI?", "MV?", "MU?"}) {
         if (question != std::string_view("ZM?")) {
             home.Clock.AwaitTimer(60ms);
             home.Clock.Advance(60ms);
@@ -278,17 +338,16 @@ TEST_F(Receiver, FollowsTheControlPort) {
     home.Clock.Advance(60ms);
     EXPECT_EQ(kit::WriteCharacteristic(accessory(), buttons, 0), "ok");
     EXPECT_EQ(commands.Next(*home.Life).value(), "MVUP");
+    home.Clock.Advance(60ms);
     link->Close();
     EXPECT_TRUE(shows(power, "0"));
     EXPECT_TRUE(home.Log.Await("denon: control port: end of input"));
-    const auto again = home.Web.TakeRequests();  // they may have got lost
-    EXPECT_TRUE(again.at(0).Url.ends_with("?MUON") && again.at(1).Url.ends_with("?MV49"));
+    EXPECT_EQ(webCommands(), "?MUON?MV49") << "they may have got lost";
 
-    home.Clock.AwaitTimer(15s);
-    home.Clock.Advance(15s);
     const auto silent = acceptQuestions(*listener);  // as if it served another client
-    EXPECT_EQ(kit::WriteCharacteristic(accessory(), mute, 0), "ok");
-    EXPECT_TRUE(home.Web.TakeRequests().at(0).Url.ends_with("?MUOFF"));
+    const auto unmute = [&] { return kit::WriteCharacteristic(accessory(), mute, 0); };
+    EXPECT_EQ(whileTimePasses(unmute), "ok");
+    EXPECT_EQ(webCommands(), "?MUOFF");
 }
 
 TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
@@ -296,7 +355,6 @@ TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
     home.Web.Answer(status, kit::Reply("<item><Power><value>ON</value></Power></item>"));
     start();
     ASSERT_TRUE(shows(power, "1"));
-    home.Web.TakeRequests();
     const auto direct = web + "formiPhoneAppDirect.xml?";
     home.Web.Answer(direct, kit::Reply(""));
     const struct {
@@ -304,15 +362,14 @@ TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
         int value;
         const char* want;
     } cases[] = {
-        {power, 1, "ZMON"},  {power, 0, "ZMOFF"},    {input, 2, "SIMY%20GAME"},
-        {volume, 5, "MV04"}, {volume, 50, "MV49"},   {volume, 100, "MV70"},
-        {mute, 1, "MUON"},   {buttons, 1, "MVDOWN"}, {key, 15, "MNINF"},
+        {power, 1, "?ZMON"},  {power, 0, "?ZMOFF"},    {input, 2, "?SIMY%20GAME"},
+        {volume, 5, "?MV04"}, {volume, 50, "?MV49"},   {volume, 100, "?MV70"},
+        {mute, 1, "?MUON"},   {buttons, 1, "?MVDOWN"}, {key, 15, "?MNINF"},
         {key, 10, ""},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(kit::WriteCharacteristic(accessory(), c.to, c.value), "ok");
-        const auto sent = home.Web.TakeRequests();
-        EXPECT_EQ(sent.empty() ? direct : sent[0].Url, direct + c.want);
+        EXPECT_EQ(webCommands(), c.want);
         home.Clock.Advance(1200ms);
     }
 
@@ -326,6 +383,44 @@ TEST_F(Receiver, CommandsGoToTheWebServerWithoutTheControlPort) {
         home.Clock.Advance(15s);
         return !accessory().Reachable();
     }));
+}
+
+TEST_F(Receiver, ItIsSpokenToAsItsModelUnderstands) {
+    std::string source = "DVD";
+    home.SetAccounts(R"({"denon":[{"id":"d1","host":"127.0.0.1"}]})");
+    home.Web.Answer(web + "formiPhoneAppDirect.xml?", kit::Reply(""));
+    home.Web.Answer(web + "Deviceinfo.xml",
+                    kit::Reply("<Device_Info><DeviceZones>1</DeviceZones><Zone><Volume>"
+                               "<MaxValue>60</MaxValue></Volume></Zone></Device_Info>"));
+    home.Web.Handle(web + "formMainZone", [&source](auto&&...) {
+        return kit::Reply("<item><Power><value>ON</value></Power><InputFuncSelect><value>" +
+                          source +
+                          "</value></InputFuncSelect><MasterVolume><value>-50.0</value>"
+                          "</MasterVolume></item>");
+    });
+    ASSERT_EQ(home.Start(), "ok");
+    ASSERT_TRUE(shows(volume, "50"));
+    const auto expect = [&](iid to, int value, std::string_view want) {
+        webCommands();
+        EXPECT_EQ(kit::WriteCharacteristic(accessory(), to, value), "ok");
+        EXPECT_EQ(webCommands(), want);
+        home.Clock.Advance(1200ms);
+    };
+    expect(power, 0, "?PWSTANDBY");
+    expect(power, 1, "?PWON");
+    expect(volume, 40, "?MV24");
+    expect(volume, 100, "?MV42");
+    expect(input, 4, "?SIGAME");
+    home.Clock.Advance(800ms);
+    std::string then;
+    EXPECT_TRUE(kit::Eventually([&] { return (then += webCommands()) == "?SIGAME1"; })) << then;
+    expect(input, 2, "?SIDVD");
+
+    source = "GAME1";
+    home.Clock.AwaitTimer(15s);
+    home.Clock.Advance(15s);
+    ASSERT_TRUE(shows(input, "4"));
+    expect(input, 4, "?SIGAME1");
 }
 
 TEST_F(Receiver, APollDoesNotUndoAWriteThatOvertookIt) {

@@ -23,11 +23,35 @@ TEST(State, Lines) {
         {"MV05", "[5]"},       {"MV505", "[50]"},   {"MVMAX 98", "ignored"},
         {"MVMAX", "ignored"},  {"MV5", "ignored"},  {"MV-5", "ignored"},
         {"MV5050", "ignored"}, {"SI", "ignored"},   {"P", "ignored"},
-        {"ZMONLY", "ignored"},
+        {"ZMONLY", "ignored"}, {"SI?", "ignored"},
     };
     for (const auto& [line, want] : cases) {
-        const auto told = ParseLine(line);
+        const auto told = ParseLine(line, {});
         EXPECT_EQ(told ? text(*told) : "ignored", want) << line;
+    }
+}
+
+TEST(State, ModelsSpeakDifferently) {
+    const struct {
+        const char *name, *lines, *want, *commands;
+    } cases[] = {
+        {"several zones", "ZMOFF PWON ZMON PWSTANDBY", "[off] ignored [on] [off]", "ZMON MV09"},
+        {"one zone", "PWSTANDBY PWON", "[off] [on]", "PWON MV09"},
+        {"one that knows the main zone, too", "PWON ZMON PWON", "[on] [on] ignored", "ZMON MV09"},
+        {"half steps", "MV055 MV05 MV505", "[5] [5] [50]", "ZMON MV09"},
+        {"always three digits", "MV030 MV055 MV100 MV000", "[30] [55] [100] [0]", "ZMON MV009"},
+    };
+    for (const auto& c : cases) {
+        Dialect dialect;
+        std::string told;
+        for (const auto line : Words(c.lines)) {
+            dialect.Learn(line);
+            const auto state = ParseLine(line, dialect);
+            told += (told.empty() ? "" : " ") + (state ? text(*state) : "ignored");
+        }
+        EXPECT_EQ(told, c.want) << c.name;
+        EXPECT_EQ(Format("{} {}", dialect.PowerCommand(true), dialect.VolumeCommand(9)), c.commands)
+            << c.name;
     }
 }
 
@@ -50,9 +74,12 @@ TEST(State, Document) {
     const struct {
         const char *power, *zonePower, *volume, *want;
     } cases[] = {
-        {"ON", "", " -30.5", "[on GAME 49 muted]"},     {"ON", "OFF", "-85", "[off GAME 0 muted]"},
-        {"STANDBY", "on", "+20", "[on GAME 98 muted]"}, {"ON", "", "1e300", "[on GAME 98 muted]"},
-        {"ON", "", "--", "[on GAME 0 muted]"},          {"", "", "0", "denon: status has no power"},
+        {"ON", "", " -30.5", "[on GAME 49 muted]"},
+        {"ON", "OFF", "-85", "[off GAME 0 muted]"},
+        {"STANDBY", "on", "+20", "[on GAME 100 muted]"},
+        {"ON", "", "1e300", "[on GAME 100 muted]"},
+        {"ON", "", "--", "[on GAME 0 muted]"},
+        {"", "", "0", "denon: status has no power"},
     };
     for (const auto& c : cases) {
         const auto state = ParseStatus(

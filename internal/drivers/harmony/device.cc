@@ -17,21 +17,14 @@ constexpr Duration reconnectPause = 15s;
 constexpr Duration writeTimeout = 10s;  // a phone waits no longer
 constexpr Duration startTime = 20s;     // an activity may turn on several devices
 
-const hap::Value allOff{std::string(AllOff)};
-
 }  // namespace
 
 Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       account(std::move(saved)),
       client(env, account.Host),
-      activity(env.Ctx.Time(), hap::NewChar("", hap::ValueFormat::String, hap::ReadWriteNotify, {}),
-               startTime) {
-    activity.Char->OnWrite = [this](const hap::Value& id) {
-        return activity.Send(id, [&] { return start(*id.Text()); });
-    };
-    activity.Char->Watch(self.Get());
-}
+      activity(
+          env.Ctx.Time(), hap::ValueFormat::String, [this] { show(); }, startTime) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     hap::Builder builder(ids, account.DeviceKey(),
@@ -100,23 +93,19 @@ Result<void> Device::write(const std::string& id, bool on, const hap::Session& w
     // The writes before this one are done, so the current activity is up to date.
     TRY(const auto mine, writing.Take(Scope(life, writeTimeout)));
     MutexLock lock(mutex);
-    const bool mayRun = activity.Char->Value() == hap::Value(id) || id == unanswered;
+    const auto session = open.lock();
+    const auto current = activity.Char->Value();  // nothing before the hub's first answer
+    const bool mayRun = current.IsNothing() || current == hap::Value(id) || id == unanswered;
     lock.Unlock();
     if (!on && !mayRun) return {};
-    const auto done = hap::WriteAsController({}, *activity.Char, on ? hap::Value(id) : allOff);
-    if (!done) show();  // the same request may have turned off an activity that still runs
-    TRY(done);
-    return {};
+    if (!session) return Error("harmony: the hub isn't connected");
+    const std::string wanted(on ? id : AllOff);
+    return activity.Send(wanted, [&] { return start(*session, wanted); });
 }
 
-Result<void> Device::start(const std::string& id) {
-    MutexLock lock(mutex);
-    const auto session = open.lock();
-    lock.Unlock();
-    if (!session) return Error("harmony: the hub isn't connected");
-
-    auto outcome = session->Start(Scope(life, writeTimeout), id);
-    lock.Lock();
+Result<void> Device::start(Session& session, const std::string& id) {
+    auto outcome = session.Start(Scope(life, writeTimeout), id);
+    const MutexLock lock(mutex);
     if (outcome) {
         unanswered.clear();
     } else if (id != AllOff && Is(outcome.error(), ErrTimeout)) {

@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "base/lent.h"
 #include "base/turns.h"
 #include "internal/driver/driver.h"
 #include "internal/driver/kit/hold.h"
@@ -19,7 +18,7 @@ namespace tarnwel::harmony {
 // while it has a session.
 //
 // Home's writes wait for the hub's answer on their own threads, one after the other.
-class Device final : hap::Watcher {
+class Device {
 public:
     Device(const driver::Env& env, Account account);
 
@@ -31,9 +30,8 @@ private:
     Error serve(const Context& context, const driver::Report& report);
     Result<Hub> identify(const Context& context) const;
     Result<void> write(const std::string& id, bool on, const hap::Session& writer);
-    Result<void> start(const std::string& id);
+    Result<void> start(Session& session, const std::string& id);
     void hear(const std::string& id);  // the hub has reported this activity
-    void Changed() override { show(); }
     void show();
 
     const Context life;  // the bridge's
@@ -42,9 +40,7 @@ private:
 
     Mutex showing;  // held while the switches are set, so that the newest activity is set last
     std::map<std::string, hap::CharacteristicPtr> switches;  // by activity
-    // The current activity's id. Not published: this object watches it, and the switches follow.
-    driver::Hold activity;
-    Lent<hap::Watcher> self{*this};
+    driver::Hold activity;  // the current one's id, which the switches show
 
     Turns writing;
 

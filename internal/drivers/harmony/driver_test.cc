@@ -119,6 +119,7 @@ TEST_F(Harmony, SwitchesAndHubFollowEachOther) {
     EXPECT_EQ(accessory().Presence(), hap::Presence::Unheard);
     const auto tv = accessory().Services.at(1)->Char(hap::characteristic::On);
     tv->Restore(true);  // from the last run
+    EXPECT_EQ(write(tvOn, false).get(), "-70402") << "it may run, and the hub can't be told";
     connect("-1");
     ASSERT_TRUE(shows("34=false 50=false"));
     report("8", 2);

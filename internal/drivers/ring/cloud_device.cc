@@ -287,7 +287,7 @@ private:
     Result<void> send(const Context& context, const char* mode) {
         auto sent = SetLocationMode(context, cloud.Client, item.ID, mode);
         if (sent) {
-            current.Write(stateOf(mode));
+            current.Sent(current.Write(stateOf(mode)));
             current.Char->SetValue(stateOf(mode));
         }
         return orUnanswered(sent);

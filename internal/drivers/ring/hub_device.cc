@@ -378,6 +378,7 @@ Result<void> HubDevice::write(const Binding& to, const hap::Value& value) {
         logf("ring {}: {}", who, sent.error());
         return hap::Fail(hap::Status::Unreachable);
     }
+    to.Held->Sent(written);
     Update();  // the document may have had this value before
     return {};
 }
