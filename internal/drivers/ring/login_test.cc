@@ -521,6 +521,11 @@ TEST(CloudDevices, Intercom) {
     ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: the intercom refused (code 1)"));
     EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
 
+    at.web.Answer(fake::API, Reply(R"({"error":{"code":-32000,"message":"busy"}})"));
+    EXPECT_EQ(at.Write(19, 0), "ok");
+    ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: the intercom refused (code -32000)"));
+    EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
+
     at.web.Answer(fake::API, Reply("done"));
     EXPECT_EQ(
         at.WriteThrough(19, 0),
