@@ -58,13 +58,16 @@ std::optional<PushEvent> ParsePush(std::string_view text) {
     const auto& message = outer["data"].Find("android_config") != nullptr ? outer["data"] : outer;
     const auto kind = kindOf(unwrapped(message["android_config"])["category"].Text());
     const auto data = unwrapped(message["data"]);
-    const auto& ding = data["event"]["ding"];
+    const auto& event = data["event"];
+    const auto& ding = event["ding"];
 
     const auto camera = ParseNumber(textOrDigits(data["device"]["id"]));
     if (!kind || ding.Is() != json::Kind::Object || !camera) return std::nullopt;
+    auto id = textOrDigits(ding["id"]);
+    if (id.empty()) id = textOrDigits(event["eventito"]["timestamp"]);
     return PushEvent{.Camera = *camera,
                      .What = *kind,
-                     .DingID = textOrDigits(ding["id"]),
+                     .ID = std::move(id),
                      .Snapshot = unwrapped(message["img"])["snapshot_uuid"].Text()};
 }
 
@@ -72,7 +75,8 @@ bool PushFilter::Passes(const PushEvent& event, MonoTime now) {
     if (now - connected < quietAfterConnection) return false;
     std::erase_if(seen, [&](const auto& entry) { return now - entry.second > repeatsWithin; });
     if (seen.size() == maxSeen) seen.clear();
-    return event.DingID.empty() || seen.insert_or_assign({event.What, event.DingID}, now).second;
+    return event.ID.empty() ||
+           seen.insert_or_assign({event.What, event.Camera, event.ID}, now).second;
 }
 
 Push::Push(driver::World world, const Account& account, Client& client, std::set<int64_t> devices,

@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 
 #include "base/wait.h"
 #include "internal/driver/kit/failure_log.h"
@@ -20,7 +21,7 @@ struct PushEvent {
 
     int64_t Camera = 0;  // or intercom
     Kind What = Kind::Ding;
-    std::string DingID;
+    std::string ID;        // the ding's, or else its time; empty if it has neither
     std::string Snapshot;  // id of its picture, if it has one
 };
 
@@ -35,7 +36,7 @@ public:
 
 private:
     MonoTime connected;
-    std::map<std::pair<PushEvent::Kind, std::string>, MonoTime> seen;
+    std::map<std::tuple<PushEvent::Kind, int64_t, std::string>, MonoTime> seen;
 };
 
 // One account's notifications. It subscribes to the events of `devices` and receives them.
