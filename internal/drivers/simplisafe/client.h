@@ -43,7 +43,21 @@ inline constexpr ErrorKind ErrNotDone{"the cloud didn't carry it out"};
 
 bool BadLogin(const Error& error);     // the code or the refresh token was refused
 bool Answered(const Error& error);     // by any refusal
-bool RateLimited(const Error& error);  // the cloud refuses all requests for a while
+bool RateLimited(const Error& error);  // the cloud refuses such requests for a while
+
+// The pause after such a refusal. Any thread may call it.
+class RateLimit {
+public:
+    explicit RateLimit(Clock& clock) : clock(clock) {}
+
+    void Note(const Error& failure);  // of any request
+    bool Holds() const;
+
+private:
+    Clock& clock;
+    mutable Mutex mutex;
+    MonoTime until GUARDED_BY(mutex);
+};
 
 // "simplisafe: sensors: " and the cause.
 Error Failed(std::string_view operation, const Error& cause);
