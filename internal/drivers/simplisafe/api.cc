@@ -310,14 +310,15 @@ void Dispatch(std::string_view message, const Listener& listener) {
 
 void Listen(const Context& context, Client& client, const std::string& address,
             const Listener& listener, const Logf& logf) {
-    driver::FailureLog failures(context.Time(), "simplisafe: event socket", logf, listener.IsAway);
-    const auto failed = [&](const Error& why, Duration) { failures.Failed(why); };
+    driver::FailureLog failures(context.Time(), "simplisafe: event socket", logf, &client.Outage);
+    const auto failed = [&](const Error& why) { failures.Failed(why); };
     const Listener following{.OnEvent = listener.OnEvent, .OnSubscribed = [&] {
                                  failures.Well();
                                  listener.OnSubscribed();
                              }};
-    driver::Reconnect(context, retries, failed,
-                      [&](Backoff&) { return connect(context, client, address, following); });
+    driver::Reconnect(
+        context, retries, failed,
+        [&](Backoff&) { return connect(context, client, address, following); }, &client.Outage);
 }
 
 }  // namespace tarnwel::simplisafe

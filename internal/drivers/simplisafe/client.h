@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/outage.h"
 #include "internal/driver/kit/renewal.h"
 #include "internal/driver/kit/setting.h"
 #include "internal/driver/kit/sign_in_pause.h"
@@ -80,6 +81,8 @@ public:
     // `life` ends when the program stops.
     Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token = {},
            Keeper keeper = {});
+
+    tarnwel::Outage Outage;  // of the cloud; the systems' polls note it
 
     // Signs in with the code and the verifier of StartSignIn.
     Result<void> Exchange(const Context& context, const std::string& code,

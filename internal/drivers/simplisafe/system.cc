@@ -257,6 +257,8 @@ void System::Poll(const Context& context, const driver::Report& report) {
         }
     }
     if (outcome && !base->IsOffline) showSensors(*list);
+    const bool answers = outcome || RateLimited(outcome.error());
+    Cloud.Outage.Note(answers, life.Time().Now().Mono);
     report(outcome);
 }
 
