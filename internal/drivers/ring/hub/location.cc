@@ -19,9 +19,9 @@ namespace {
 using namespace std::chrono_literals;
 using json::Value;
 
-// The longest pause is short, because a login whose devices all belong to hubs has no poll that
-// would notice the end of an outage.
-constexpr Backoff::Rule pauses{.First = 5s, .Max = 1min, .ResetAfter = 1min};
+// The longest pause is as long as that between polls, because a login whose devices all belong to
+// hubs has no polls that would notice the end of an outage.
+constexpr Backoff::Rule pauses{.First = 5s, .Max = 20s, .ResetAfter = 1min};
 constexpr auto dialTimeout = 30s;
 constexpr auto writeTimeout = 10s;
 constexpr auto pingPeriod = 60s;
