@@ -1,10 +1,7 @@
 #pragma once
 
-#include <algorithm>
 #include <memory>
 #include <string>
-#include <string_view>
-#include <utility>
 #include <vector>
 
 #include "base/mutex.h"
@@ -46,22 +43,6 @@ private:
     mutable Mutex mutex;
     std::vector<RenewedToken> tokens GUARDED_BY(mutex);
     std::unique_ptr<Saver> saver GUARDED_BY(mutex);  // while it runs
-};
-
-// The refresh tokens of one client: the latest, and before it the older ones that the file may
-// still hold because saving failed. Any other token in the file comes from a new sign-in. For one
-// thread at a time.
-class OwnTokens {
-public:
-    explicit OwnTokens(std::string saved) : tokens{std::move(saved)} {}
-
-    bool Has(std::string_view token) const { return std::ranges::count(tokens, token) > 0; }
-    const std::string& Latest() const { return tokens.back(); }
-    void Saved(std::string token) { tokens = {std::move(token)}; }
-    void NotSaved(std::string token) { tokens.push_back(std::move(token)); }
-
-private:
-    std::vector<std::string> tokens;
 };
 
 }  // namespace tarnwel::driver

@@ -86,9 +86,8 @@ protected:
                 .Refused = [&] { say("refused"); },
                 .Connected = [&] { say("connected"); },
                 .Message = [&](ByteView data) { say(std::string(AsText(data))); },
-                .Retrying = [&](const Error& why,
-                                Duration pause) { say(Format("{}, {} s", why, pause / 1s)); }};
-            say(Receive(life, web, options, handlers).Text());
+                .Failed = [&](const Error& why) { say(why.Text()); }};
+            say(Receive(life, web, outage, options, handlers).Text());
         });
     }
 
@@ -123,6 +122,7 @@ protected:
     kit::FakeClock clock;
     const Context context = Context::Root(clock);
     kit::FakeClient web;
+    Outage outage;
     bool forgotten = false;
     kit::Log log;
     Options options;
@@ -136,7 +136,7 @@ TEST_F(Receiver, AcknowledgesAndDeliversOnceOverLinks) {
     EXPECT_NE(accept().find("17293822569102704641"), std::string::npos);
     EXPECT_EQ(deliver("id-1"), "071010011a003a0a080c12060a0469642d31");
     link->Close();
-    ASSERT_TRUE(log.Await("5 s"));
+    ASSERT_TRUE(log.Await("end of input"));
     clock.AwaitTimer(5s);
     clock.Advance(5s);
 
@@ -193,7 +193,7 @@ TEST_F(Receiver, TriesTheDeviceRegistrationSixTimes) {
         clock.AwaitTimer(1s);
         clock.Advance(1s);
     }
-    EXPECT_TRUE(log.Await("Google push registration: PHONE_REGISTRATION_ERROR, 5 s"));
+    EXPECT_TRUE(log.Await("Google push registration: PHONE_REGISTRATION_ERROR"));
     EXPECT_EQ(web.Requests().size(), 7);
 }
 

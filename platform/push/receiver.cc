@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <deque>
 
-#include "base/wait.h"
 #include "platform/net/host_port.h"
 #include "platform/push/link.h"
 #include "platform/tls/connection.h"
@@ -25,8 +24,9 @@ bool usable(const Credentials& saved) {
 
 class receiver {
 public:
-    receiver(http::Client& web, const Options& options, const Handlers& handlers)
+    receiver(http::Client& web, Outage& outage, const Options& options, const Handlers& handlers)
         : registrar(web, options.App, options.Hosts),
+          outage(outage),
           options(options),
           handlers(handlers),
           pauses(options.Pauses) {
@@ -37,6 +37,7 @@ public:
         const bool canRegister = !options.App.APIKey.empty();
         if (!credentials && !canRegister) return ErrNoKey;
         for (;;) {
+            const auto began = context.Time().Now().Mono;
             const auto why = session(context);
             if (context.Ended()) return context.Cause();
             if (Is(why, ErrRefused)) {
@@ -46,9 +47,8 @@ public:
                 // Otherwise we would register without end.
                 if (!std::exchange(fresh, false)) continue;
             }
-            const auto pause = pauses.Next();
-            tell(handlers.Retrying, why, pause);
-            if (!Sleep(context, pause)) return context.Cause();
+            tell(handlers.Failed, why);
+            TRY(outage.Pause(context, pauses, began));
         }
     }
 
@@ -97,6 +97,7 @@ private:
     }
 
     const Registrar registrar;
+    Outage& outage;
     const Options& options;
     const Handlers& handlers;
 
@@ -109,9 +110,9 @@ private:
 
 }  // namespace
 
-Error Receive(const Context& context, http::Client& web, const Options& options,
+Error Receive(const Context& context, http::Client& web, Outage& outage, const Options& options,
               const Handlers& handlers) {
-    return receiver(web, options, handlers).Run(context);
+    return receiver(web, outage, options, handlers).Run(context);
 }
 
 }  // namespace tarnwel::push

@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "base/backoff.h"
+#include "base/outage.h"
 #include "platform/push/registration.h"
 
 // Receives notifications from Firebase Cloud Messaging, as a browser does.
@@ -17,8 +17,8 @@ struct Handlers {
     std::function<void(const Credentials&)> Registered;  // new credentials, to be saved
     std::function<void()> Refused;  // the saved credentials were refused; it registers again
     std::function<void()> Connected;
-    std::function<void(ByteView data)> Message;  // decrypted; none comes twice
-    std::function<void(const Error& why, Duration pause)> Retrying;
+    std::function<void(ByteView data)> Message;    // decrypted; none comes twice
+    std::function<void(const Error& why)> Failed;  // it tries again after a pause
 };
 
 struct Options {
@@ -31,8 +31,8 @@ struct Options {
 };
 
 // Registers if necessary, connects, and reconnects whenever the link fails or doesn't answer a
-// ping. Returns with the context's cause, or with ErrNoKey.
-Error Receive(const Context& context, http::Client& web, const Options& options,
+// ping. The end of an outage ends its pauses. Returns with the context's cause, or with ErrNoKey.
+Error Receive(const Context& context, http::Client& web, Outage& outage, const Options& options,
               const Handlers& handlers);
 
 }  // namespace tarnwel::push

@@ -13,11 +13,11 @@ constexpr size_t maxCauses = 10;                       // in case their texts al
 
 }  // namespace
 
-FailureLog::FailureLog(Clock& clock, std::string who, Logf logf, std::function<bool()> isAway)
-    : clock(clock), who(std::move(who)), logf(std::move(logf)), isAway(std::move(isAway)) {}
+FailureLog::FailureLog(Clock& clock, std::string who, Logf logf, const Outage* outage)
+    : clock(clock), who(std::move(who)), logf(std::move(logf)), outage(outage) {}
 
 void FailureLog::Failed(const Error& why) {
-    if (isAway && isAway()) return;
+    if (outage != nullptr && outage->Lasts()) return;
     const auto cause = OneLine(why.Text());
     const auto now = clock.Now().Mono;
     const auto earlier = told.find(cause);

@@ -9,8 +9,8 @@
 namespace tarnwel::driver {
 namespace {
 
-// A try each minute: "." is a success, letters are causes of failures. An "x" fails while the
-// device itself is away.
+// A try each minute: "." is a success, letters are causes of failures. An "x" fails during an
+// outage.
 TEST(FailureLog, LogsChangesAndNotEveryTry) {
     const std::pair<std::string, const char*> cases[] = {
         {"..", ""},
@@ -26,10 +26,10 @@ TEST(FailureLog, LogsChangesAndNotEveryTry) {
     for (const auto& [tries, want] : cases) {
         kit::FakeClock clock;
         kit::Log log;
-        char outcome = '.';
-        FailureLog failures(clock, "lamp", log.Print(), [&] { return outcome == 'x'; });
-        for (const char next : tries) {
-            outcome = next;
+        Outage outage;
+        FailureLog failures(clock, "lamp", log.Print(), &outage);
+        for (const char outcome : tries) {
+            outage.Note(outcome != 'x', clock.Now().Mono);
             if (outcome == '.') failures.Well();
             if (outcome != '.') failures.Failed(Error(std::string(1, outcome)));
             clock.Advance(std::chrono::minutes(1));

@@ -77,7 +77,7 @@ private:
 };
 
 void Client::Run(const Context& context, const OnState& onState) {
-    const auto failed = [&](const Error& why, Duration) { onState(why); };
+    const auto failed = [&](const Error& why) { onState(why); };
     driver::Reconnect(context, pauseRule, failed, [&](Backoff& pauses) {
         TRY(const auto accepted, connect(context));
         return session(accepted, [&] {

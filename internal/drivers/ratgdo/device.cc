@@ -124,7 +124,7 @@ Result<void> Device::command(std::string_view what, std::string_view action) {
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
-    const auto failed = [&](const Error& why, Duration) { report(why); };
+    const auto failed = [&](const Error& why) { report(why); };
     driver::Reconnect(context, pauseRule, failed, [&](Backoff& pauses) {
         return follow(context, [&] {
             pauses.Reset();

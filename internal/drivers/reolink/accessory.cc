@@ -133,7 +133,7 @@ void Accessory::Push(const protocol::Event& event) {
 
 void Accessory::keepAwake(const Context& context) {
     std::string logged;
-    const auto failed = [&](const Error& why, Duration) {
+    const auto failed = [&](const Error& why) {
         motion->SetFault(true);
         if (std::exchange(logged, why.Text()) != why.Text()) {
             logf("kept awake for motion, but: {}; trying again", why);

@@ -6,16 +6,13 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "internal/driver/unsaved.h"
+#include "internal/driver/kit/login_token.h"
 #include "internal/drivers/ring/cloud/api.h"
 
 namespace tarnwel::ring {
 namespace {
 
 using driver::World;
-
-constexpr ErrorKind errNoAccount{"ring: account no longer saved"};
-constexpr ErrorKind errSuperseded{"ring: a newer sign-in is saved"};
 
 std::string identityOf(std::string_view email) { return LowerCaseUtf8(Trim(email)); }
 
@@ -25,7 +22,7 @@ Result<Account> loadAccount(const World& world, std::string_view email) {
     for (auto& account : *saved) {
         if (account.Is(email)) return std::move(account);
     }
-    return errNoAccount;
+    return Error("ring: account no longer saved");
 }
 
 std::unique_ptr<Client> newClient(const World& world, const std::string& hardwareID,
@@ -34,105 +31,37 @@ std::unique_ptr<Client> newClient(const World& world, const std::string& hardwar
                                     hardwareID, refresh);
 }
 
-std::string loadToken(const World& world, const std::string& email, const std::string& hardwareID) {
-    const auto account = loadAccount(world, email);
-    return account && account->HardwareID == hardwareID ? account->Refresh : "";
-}
+using Token = driver::LoginToken<Account, std::string>;
 
-// For a subcommand or a sign-in. It overwrites any saved token.
-TokenKeeper fileKeeper(const World& world, const std::string& email,
-                       const std::string& hardwareID) {
-    const auto save = [world, email](const std::string& token) {
-        const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
-            account.Refresh = token;
-            return {};
-        });
-        if (!saved) world.Logf("ring: saving the new refresh token: {}", saved.error());
+std::shared_ptr<Token> tokenOf(const World& world, const Account& account) {
+    const auto isThis = [email = account.Email, id = account.HardwareID](const Account& saved) {
+        return saved.Is(email) && saved.HardwareID == id;
     };
-    return {.Save = save, .Load = [=] { return loadToken(world, email, hardwareID); }};
+    return std::make_shared<Token>(world, Accounts, &Account::Refresh, isThis, account.Refresh);
 }
-
-// Saves the token of a shared client. It overwrites a saved token only if this store was the last
-// to read or write it.
-class sharedStore {
-public:
-    // `turn` is held while the file is compared with `tokens`, and while they may differ. The store
-    // leaves out `from.Shared`, which would be a reference cycle: it owns the shared clients, and
-    // they own this store.
-    sharedStore(const World& from, const Account& account, std::shared_ptr<Mutex> turn)
-        : world{.File = from.File, .Logf = from.Logf},
-          email(account.Email),
-          hardwareID(account.HardwareID),
-          unsaved(from.Shared.Of<driver::Unsaved>()),
-          turn(std::move(turn)),
-          tokens(account.Refresh) {}
-
-    // Call it with `turn` held.
-    bool Knows(const Account& account) const {
-        return account.HardwareID == hardwareID && tokens.Has(account.Refresh);
-    }
-
-    void Save(const std::string& token) {
-        const MutexLock lock(*turn);
-        const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
-            if (!Knows(account)) return errSuperseded;
-            account.Refresh = token;
-            return {};
-        });
-        if (saved || Is(saved.error(), errSuperseded) || Is(saved.error(), errNoAccount)) {
-            return tokens.Saved(token);
-        }
-        world.Logf("ring: the new refresh token isn't saved yet: {}", saved.error());
-        unsaved->Put({std::string(Accounts.Key), tokens.Latest(), token});
-        tokens.NotSaved(token);
-    }
-
-    // Returns nothing if the saved token is one of the client's own old tokens.
-    std::string Load() {
-        const MutexLock lock(*turn);
-        auto token = loadToken(world, email, hardwareID);
-        if (tokens.Has(token)) return "";
-        if (!token.empty()) tokens.Saved(token);
-        return token;
-    }
-
-private:
-    const World world;
-    const std::string email;
-    const std::string hardwareID;
-    const std::shared_ptr<driver::Unsaved> unsaved;
-    const std::shared_ptr<Mutex> turn;
-    driver::OwnTokens tokens;  // guarded by `turn`
-};
 
 class sharedClients {
 public:
     Result<std::shared_ptr<Client>> Get(const World& world, std::string_view email) {
-        const MutexLock lock(*turn);
-        const auto account = loadAccount(world, email);
-        if (!account) {
-            if (Is(account.error(), errNoAccount)) byIdentity.erase(identityOf(email));
-            return account.error();
-        }
-        auto& [client, store] = byIdentity[identityOf(email)];
-        if (!store || !store->Knows(*account)) {
-            store = std::make_shared<sharedStore>(world, *account, turn);
-            client = newClient(world, account->HardwareID, account->Refresh);
-            client->KeepTokenWith(
-                {.Save = [own = store](const std::string& token) { own->Save(token); },
-                 .Load = [own = store] { return own->Load(); }});
-        }
+        const MutexLock lock(mutex);
+        auto& [client, token] = byIdentity[identityOf(email)];
+        if (token && token->IsSaved()) return client;
+
+        TRY(const auto account, loadAccount(world, email));
+        client = newClient(world, account.HardwareID, account.Refresh);
+        token = tokenOf(world, account);
+        client->KeepTokenWith(Token::Keeper(token));
         return client;
     }
 
 private:
     struct entry {
         std::shared_ptr<Client> client;
-        std::shared_ptr<sharedStore> store;
+        std::shared_ptr<Token> token;
     };
 
-    const std::shared_ptr<Mutex> turn = std::make_shared<Mutex>();  // locked before the file's lock
-    std::map<std::string, entry> byIdentity GUARDED_BY(*turn);
+    Mutex mutex;
+    std::map<std::string, entry> byIdentity GUARDED_BY(mutex);
 };
 
 // Keeps the items of a saved account with this email, and its push credentials if `keepsPush` says
@@ -140,18 +69,18 @@ private:
 Result<void> putLogin(const World& world, const std::string& email, Client& client,
                       const std::optional<push::Credentials>& fcm,
                       const std::function<bool(const Account& saved)>& keepsPush) {
-    TRY(Accounts.Put(
-        world,
-        {.Email = email,
-         .HardwareID = client.HardwareID,
-         .Refresh = client.RefreshToken(),
-         .FCM = fcm},
-        [&](const Account& saved) { return saved.Is(email); },
-        [&](Account& account, const Account& saved) {
-            account.Items = saved.Items;
-            if (keepsPush(saved)) account.FCM = saved.FCM;
-        }));
-    client.KeepTokenWith(fileKeeper(world, email, client.HardwareID));
+    TRY(const auto saved, Accounts.Put(
+                              world,
+                              {.Email = email,
+                               .HardwareID = client.HardwareID,
+                               .Refresh = client.RefreshToken(),
+                               .FCM = fcm},
+                              [&](const Account& saved) { return saved.Is(email); },
+                              [&](Account& account, const Account& saved) {
+                                  account.Items = saved.Items;
+                                  if (keepsPush(saved)) account.FCM = saved.FCM;
+                              }));
+    client.KeepTokenWith(Token::Keeper(tokenOf(world, saved)));
     return {};
 }
 
@@ -211,7 +140,7 @@ Result<void> UpdateAccount(const World& world, std::string_view email,
         for (auto& account : saved) {
             if (account.Is(email)) return edit(account);
         }
-        return Error(Format("no Ring account {} in accounts.json", email), errNoAccount);
+        return Errorf("no Ring account {} in accounts.json", email);
     });
 }
 
@@ -221,7 +150,7 @@ Result<std::shared_ptr<Client>> SharedClient(const World& world, std::string_vie
 
 std::unique_ptr<Client> OwnClient(const World& world, const Account& account) {
     auto client = newClient(world, account.HardwareID, account.Refresh);
-    client->KeepTokenWith(fileKeeper(world, account.Email, account.HardwareID));
+    client->KeepTokenWith(Token::Keeper(tokenOf(world, account)));
     return client;
 }
 

@@ -12,12 +12,8 @@
 #include "internal/drivers/ring/cloud/client.h"
 #include "platform/push/keys.h"
 
-// A saved login, and how its refresh tokens are saved.
-//
-// Ring invalidates a refresh token when it is used, and several clients may share one login: the
-// bridge, the card, a subcommand in another process. So the bridge's client only overwrites a token
-// that it knows, which protects a newer sign-in. A client whose token is refused tries the saved
-// one. Both happen during a grant, so code that changes the file must not request a token.
+// A saved login. Its clients save their refresh tokens during a grant, so code that changes the file
+// must not request a token.
 namespace tarnwel::ring {
 
 // The kinds of items that use the cloud's API. All others are devices of a hub; see KindOf.

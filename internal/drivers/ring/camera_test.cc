@@ -26,6 +26,9 @@ TEST(Push, Parse) {
         {R"({"android_config":{"category":"com.ring.pn.live-event.intercom"},)" + data + "}",
          "ding 7 18446744073709551615 "},
         {R"({"android_config":{"category":"com.ring.pn.low-battery"},)" + data + "}", "none"},
+        {"{" + ding + R"(,"data":{"device":{"id":7},"event":{"ding":{},)" +
+             R"("eventito":{"timestamp":1700000000123}}}})",
+         "ding 7 1700000000123 "},
         {"{" + ding + R"(,"data":{"device":{"id":7},"event":{}}})", "none"},
         {"{" + ding + R"(,"data":{"device":{"id":7.5},"event":{"ding":{}}}})", "none"},
         {"[]", "none"},
@@ -33,7 +36,7 @@ TEST(Push, Parse) {
     for (const auto& [text, want] : cases) {
         const auto event = ParsePush(text);
         EXPECT_EQ(event ? Format("{} {} {} {}", event->What == Kind::Ding ? "ding" : "motion",
-                                 event->Camera, event->DingID, event->Snapshot)
+                                 event->Camera, event->ID, event->Snapshot)
                         : "none",
                   want);
     }
@@ -55,9 +58,9 @@ TEST(Push, DropsReplaysAndRepeats) {
     PushFilter filter;
     filter.Connected(start);
     for (const auto& c : cases) {
-        EXPECT_EQ(filter.Passes({.What = c.kind, .DingID = c.id}, start + c.at), c.want)
-            << c.at / 1s;
+        EXPECT_EQ(filter.Passes({.What = c.kind, .ID = c.id}, start + c.at), c.want) << c.at / 1s;
     }
+    EXPECT_TRUE(filter.Passes({.Camera = 2, .ID = "a"}, start + 331s)) << "of another camera";
 }
 
 class RingCamera : public testing::Test {

@@ -79,7 +79,6 @@ void listenForPushes(const driver::Env& env, const Account& saved, const std::ve
         }
     };
     auto& push = running.Objects.Make<Push>(env, saved, login.Client(), ids, pushed);
-    login.Follow([&push](const Polled& polled) { push.CloudAnswers(polled.Online); });
     login.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
 }
 

@@ -1,5 +1,6 @@
 #include "internal/drivers/ring/login.h"
 
+#include <algorithm>
 #include <list>
 #include <utility>
 
@@ -76,13 +77,19 @@ bool Login::PressBell(int64_t id) {
 }
 
 void Login::Run(const Context& context, const driver::Report& report) {
+    const auto isThere = [](const hap::AccessoryPtr& accessory) {
+        return accessory->Presence() == hap::Presence::There;
+    };
+    const auto reportHub = [&](const Result<void>& outcome) {
+        const bool anotherAnswers = !outcome && std::ranges::any_of(accessories, isThere);
+        if (!anotherAnswers) report(outcome);
+    };
     std::list<Worker> workers;
     for (const auto& [id, at] : sites) {
         if (at.devices.empty()) continue;
         workers.emplace_back(
-            context, "ring hub", [this, &report, &location = *at.location](const auto& own) {
-                if (!polls) return location.Run(own, cloud.Logf, report);
-                location.Run(own, cloud.Logf, {}, [this] { return !listing.Latest()->Online; });
+            context, "ring hub", [&, &location = *at.location](const Context& own) {
+                location.Run(own, cloud.Logf, polls ? driver::Report() : reportHub);
             });
     }
     for (const auto& loop : sideLoops) workers.emplace_back(context, loop.name, loop.run);
@@ -99,6 +106,7 @@ void Login::Run(const Context& context, const driver::Report& report) {
 Result<void> Login::poll(const Context& context) {
     auto listed = listing.Poll(context);
     if (context.Ended()) return listed;
+    client->Outage.Note(listed.has_value(), context.Time().Now().Mono);
     for (const auto& [key, one] : cloudDevices) {
         const auto polled = listed ? one.device->Poll(context) : listed;
         if (context.Ended()) return listed;

@@ -38,7 +38,7 @@ public:
     bool PressBell(int64_t id);
 
     // Reports the outcomes of polls. If all devices belong to hubs, it reports the hubs'
-    // connections instead.
+    // connections instead: a failure only while no other hub answers.
     void Run(const Context& context, const driver::Report& report);
 
 private:

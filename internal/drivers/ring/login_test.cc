@@ -470,6 +470,34 @@ TEST(CloudDevices, TheThirdMissedPollTakesTheCloudOffline) {
     EXPECT_EQ(at.home.Listing().AwaitCamera(at.root, 7).value().Description, "Yard");
 }
 
+TEST(Login, ADeadHubInOneHomeIsNotAFailureOfTheWholeLogin) {
+    rig at({"light"});
+    at.web.Answer(fake::AppAPI + "/api/v1/clap/tickets?locationID=away", Reply("", 503));
+    Login homes(at.bridge, at.client,
+                {{.Kind = "lock", .ID = "7", .Location = "here"},
+                 {.Kind = "lock", .ID = "8", .Location = "away"}},
+                at.ids, at.log.Print());
+    const Worker runner(at.root, "homes", [&](const Context& context) {
+        homes.Run(context, [&](const Result<void>& how) { at.polls.Offer(fake::Said(how)); });
+    });
+    const auto lastReport = [&] {
+        auto last = at.polls.Pop(at.root).value();
+        while (const auto next = at.polls.TryPop()) last = *next;
+        return last;
+    };
+    at.hub.Accept();
+    at.hub.Next();
+    at.List(R"("locked":"locked")");
+    for (const auto pause : {5s, 10s}) {
+        at.clock.AwaitTimer(pause);
+        at.clock.Advance(pause);
+    }
+    at.clock.AwaitTimer(20s);
+    EXPECT_EQ(lastReport(), "ok");
+    at.hub.HangUp();
+    EXPECT_EQ(lastReport(), "end of input");
+}
+
 // Cameras use separate contexts and close one after another, so their waits would add up.
 TEST(Login, NoGrantStartsDuringTheStop) {
     rig at({"light"});
@@ -519,6 +547,11 @@ TEST(CloudDevices, Intercom) {
     at.web.Answer(fake::API, Reply(R"({"result":{"code":1}})"));
     EXPECT_EQ(at.Write(19, 0), "ok");
     ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: the intercom refused (code 1)"));
+    EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
+
+    at.web.Answer(fake::API, Reply(R"({"error":{"code":-32000,"message":"busy"}})"));
+    EXPECT_EQ(at.Write(19, 0), "ok");
+    ASSERT_TRUE(at.log.Await("ring Thing: unlock: ring: the intercom refused (code -32000)"));
     EXPECT_EQ(at.Values(), "18=1 19=1" + rest);
 
     at.web.Answer(fake::API, Reply("done"));

@@ -58,13 +58,16 @@ std::optional<PushEvent> ParsePush(std::string_view text) {
     const auto& message = outer["data"].Find("android_config") != nullptr ? outer["data"] : outer;
     const auto kind = kindOf(unwrapped(message["android_config"])["category"].Text());
     const auto data = unwrapped(message["data"]);
-    const auto& ding = data["event"]["ding"];
+    const auto& event = data["event"];
+    const auto& ding = event["ding"];
 
     const auto camera = ParseNumber(textOrDigits(data["device"]["id"]));
     if (!kind || ding.Is() != json::Kind::Object || !camera) return std::nullopt;
+    auto id = textOrDigits(ding["id"]);
+    if (id.empty()) id = textOrDigits(event["eventito"]["timestamp"]);
     return PushEvent{.Camera = *camera,
                      .What = *kind,
-                     .DingID = textOrDigits(ding["id"]),
+                     .ID = std::move(id),
                      .Snapshot = unwrapped(message["img"])["snapshot_uuid"].Text()};
 }
 
@@ -72,7 +75,8 @@ bool PushFilter::Passes(const PushEvent& event, MonoTime now) {
     if (now - connected < quietAfterConnection) return false;
     std::erase_if(seen, [&](const auto& entry) { return now - entry.second > repeatsWithin; });
     if (seen.size() == maxSeen) seen.clear();
-    return event.DingID.empty() || seen.insert_or_assign({event.What, event.DingID}, now).second;
+    return event.ID.empty() ||
+           seen.insert_or_assign({event.What, event.Camera, event.ID}, now).second;
 }
 
 Push::Push(driver::World world, const Account& account, Client& client, std::set<int64_t> devices,
@@ -83,16 +87,13 @@ Push::Push(driver::World world, const Account& account, Client& client, std::set
       devices(std::move(devices)),
       on(std::move(on)),
       credentials(account.FCM) {
-    client.OnSession([kick = kick] { kick->Set(); });
+    client.OnSession([forgotten = forgotten] { forgotten->Set(); });
 }
 
 Push::~Push() { client.OnSession({}); }
 
 void Push::Run(const Context& context) {
-    if (held() || !setting::PushKey.Get().empty()) {
-        kick->Set();
-        const Worker registrar(context, "ring push token",
-                               [this](const Context& own) { (void)keepRegistered(own); });
+    if (credentials || !setting::PushKey.Get().empty()) {
         const Worker subscriber(context, "ring subscriptions",
                                 [this](const Context& own) { subscribe(own); });
         const Worker upkeep(context, "ring session",
@@ -103,17 +104,25 @@ void Push::Run(const Context& context) {
                setting::PushKey.Variable));
 }
 
-void Push::CloudAnswers(bool now) {
-    const bool before = answers.exchange(now);
-    if (now && !before) isBack.Set();
-}
-
 Error Push::receive(const Context& context) {
     const auto now = [&] { return context.Time().Now().Mono; };
     auto failures = failuresOf(context, "");
     bool announced = false;
+    std::optional<Worker> registrar;
+    const auto registerToken = [&] {
+        registrar.reset();
+        if (!credentials || credentials->Token.empty()) return;
+        registrar.emplace(
+            context, "ring push token",
+            [this, token = credentials->Token](const Context& own) { keepRegistered(own, token); });
+    };
+    registerToken();
     const push::Handlers handlers{
-        .Registered = [&](const push::Credentials& fresh) { save(fresh); },
+        .Registered =
+            [&](const push::Credentials& fresh) {
+                save(fresh);
+                registerToken();
+            },
         .Refused = [&] { log("FCM refused the saved credentials; registering again"); },
         .Connected =
             [&] {
@@ -126,62 +135,39 @@ Error Push::receive(const Context& context) {
                 const auto event = ParsePush(AsText(data));
                 if (event && filter.Passes(*event, now())) on(*event);
             },
-        .Retrying = [&](const Error& why, Duration) { failures.Failed(why); },
+        .Failed = [&](const Error& why) { failures.Failed(why); },
     };
     // Requests are rare, so no connection is kept open.
-    return push::Receive(context, *world.NewClient({.KeepIdle = 0s}), receiverOptions(held()),
-                         handlers);
+    return push::Receive(context, *world.NewClient({.KeepIdle = 0s}), client.Outage,
+                         receiverOptions(credentials), handlers);
 }
 
 void Push::save(const push::Credentials& fresh) {
-    {
-        const MutexLock lock(mutex);
-        credentials = fresh;
-    }
+    credentials = fresh;
     const auto saved = UpdateAccount(world, email, [&](Account& account) -> Result<void> {
         account.FCM = fresh;
         return {};
     });
     if (!saved) log(Format("saving the registration: {}", saved.error()));
-    kick->Set();
 }
 
-std::optional<push::Credentials> Push::held() const {
-    const MutexLock lock(mutex);
-    return credentials;
-}
-
-// Registering the token may itself create a new session, which kicks again. So even a success is
-// followed by a pause.
-Error Push::keepRegistered(const Context& context) {
+// Registering the token may itself create a new session. So even a success is followed by a pause.
+void Push::keepRegistered(const Context& context, const std::string& token) {
     Backoff pauses(registerPauses);
     auto failures = failuresOf(context, ": registering the token");
-    for (;;) {
-        TRY(kick->Wait(context));
-        const auto told = token();
-        if (told.empty()) continue;
-
-        const auto done = RegisterPush(Scope(context, registerTimeout), client, told);
-        if (context.Ended()) return context.Cause();
+    while (!context.Ended()) {
+        const auto began = context.Time().Now().Mono;
+        const auto done = RegisterPush(Scope(context, registerTimeout), client, token);
+        if (context.Ended()) return;
         if (done) {
             pauses.Reset();
             failures.Well();
+            if (!Sleep(context, registerPauses.First) || !forgotten->Wait(context)) return;
         } else {
             failures.Failed(done.error());
-            kick->Set();
+            (void)client.Outage.Pause(context, pauses, began);
         }
-        TRY(pauseFor(context, done ? registerPauses.First : pauses.Next(), told));
     }
-}
-
-// Only a new token ends the pause early. Other kicks take effect afterwards.
-Result<void> Push::pauseFor(const Context& context, Duration time, const std::string& registered) {
-    const Scope pause(context, time);
-    bool kicked = false;
-    while (token() == registered && kick->Wait(pause)) kicked = true;
-    if (kicked) kick->Set();
-    if (context.Ended()) return context.Cause();
-    return {};
 }
 
 // Retries until all devices are subscribed, because a camera without a subscription reports no
@@ -189,14 +175,13 @@ Result<void> Push::pauseFor(const Context& context, Duration time, const std::st
 void Push::subscribe(const Context& context) {
     Backoff pauses(subscribePauses);
     auto failures = failuresOf(context, ": subscribing");
-    for (;;) {
+    MonoTime began;
+    do {
+        began = context.Time().Now().Mono;
         const auto done = subscribeOnce(context);
         if (done || context.Ended()) return;
         failures.Failed(done.error());
-        const auto wasOutage = isBack.WaitFor(context, pauses.Next());
-        if (!wasOutage) return;
-        if (*wasOutage) pauses.Reset();
-    }
+    } while (client.Outage.Pause(context, pauses, began));
 }
 
 // Fails with the last device's error if any subscription fails.

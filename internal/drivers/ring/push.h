@@ -1,12 +1,12 @@
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 
 #include "base/wait.h"
 #include "internal/driver/kit/failure_log.h"
@@ -20,7 +20,7 @@ struct PushEvent {
 
     int64_t Camera = 0;  // or intercom
     Kind What = Kind::Ding;
-    std::string DingID;
+    std::string ID;        // the ding's, or else its time; empty if it has neither
     std::string Snapshot;  // id of its picture, if it has one
 };
 
@@ -35,7 +35,7 @@ public:
 
 private:
     MonoTime connected;
-    std::map<std::pair<PushEvent::Kind, std::string>, MonoTime> seen;
+    std::map<std::tuple<PushEvent::Kind, int64_t, std::string>, MonoTime> seen;
 };
 
 // One account's notifications. It subscribes to the events of `devices` and receives them.
@@ -48,22 +48,17 @@ public:
 
     // Runs until the context ends. Returns early if there is no key to register with.
     void Run(const Context& context);
-    // Call it after each poll. When an outage ends, failed subscriptions are retried at once.
-    void CloudAnswers(bool now);
 
 private:
     Error receive(const Context& context);
     void save(const push::Credentials& fresh);
-    Error keepRegistered(const Context& context);
-    Result<void> pauseFor(const Context& context, Duration time, const std::string& registered);
+    void keepRegistered(const Context& context, const std::string& token);
     void subscribe(const Context& context);
     Result<void> subscribeOnce(const Context& context);
     void renewSessions(const Context& context);
-    std::optional<push::Credentials> held() const;
-    std::string token() const { return held().value_or(push::Credentials()).Token; }
     void log(const std::string& line) const { world.Logf("ring push: " + line); }
     driver::FailureLog failuresOf(const Context& context, const std::string& what) const {
-        return {context.Time(), "ring push" + what, world.Logf, [this] { return !answers; }};
+        return {context.Time(), "ring push" + what, world.Logf, &client.Outage};
     }
 
     const driver::World world;
@@ -72,16 +67,12 @@ private:
     const std::set<int64_t> devices;
     const std::function<void(const PushEvent&)> on;
 
-    // Set when the token must be registered with Ring: it is new, or a new session has made Ring
-    // forget the old one.
-    const std::shared_ptr<Signal> kick = std::make_shared<Signal>();
+    // Set when a new session has made Ring forget the token.
+    const std::shared_ptr<Signal> forgotten = std::make_shared<Signal>();
+
+    // Only Run's thread uses these.
     PushFilter filter;
-
-    std::atomic<bool> answers = true;  // the cloud, at the last poll
-    Signal isBack;
-
-    mutable Mutex mutex;
-    std::optional<push::Credentials> credentials GUARDED_BY(mutex);
+    std::optional<push::Credentials> credentials;
 };
 
 }  // namespace tarnwel::ring

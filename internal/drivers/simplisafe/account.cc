@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "internal/driver/unsaved.h"
+#include "internal/driver/kit/login_token.h"
 #include "internal/drivers/simplisafe/sensor.h"
 
 namespace tarnwel::simplisafe {
@@ -164,24 +164,6 @@ std::string nameOr(std::string_view name, std::string_view other) {
     return std::string(TrimUtf8(name).empty() ? other : name);
 }
 
-Result<void> saveToken(const driver::World& world, int64_t userID, const Token& token) {
-    return Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        const auto account = std::ranges::find(saved, userID, &Account::UserID);
-        if (account == saved.end()) {
-            return Errorf("no SimpliSafe account {} in accounts.json", userID);
-        }
-        account->Token = token;
-        return {};
-    });
-}
-
-Token savedToken(const driver::World& world, int64_t userID) {
-    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
-        if (account.UserID == userID) return account.Token;
-    }
-    return {};
-}
-
 Result<void> signIn(const Context& context, Client& client, const SignedIn& signedIn) {
     const auto code = CodeFrom(signedIn.Pasted);
     if (!code) {
@@ -258,24 +240,11 @@ void Describe(json::Fields& fields, Account& account) {
 
 std::unique_ptr<Client> Resume(const Context& life, const driver::World& world,
                                const Account& account) {
-    // The client never calls these functions at the same time.
-    const auto tokens = std::make_shared<driver::OwnTokens>(account.Token.Refresh);
-    const auto save = [world, userID = account.UserID, tokens](const Token& token) {
-        const auto saved = saveToken(world, userID, token);
-        if (saved) return tokens->Saved(token.Refresh);
-        world.Logf("simplisafe: {}", saved.error());
-        world.Shared.Of<driver::Unsaved>()->Put(
-            {std::string(Accounts.Key), tokens->Latest(), token.Refresh});
-        tokens->NotSaved(token.Refresh);
-    };
-    const auto load = [world, userID = account.UserID, tokens]() -> Token {
-        auto saved = savedToken(world, userID);
-        if (tokens->Has(saved.Refresh)) return {};  // nobody has signed in again
-        if (!saved.Refresh.empty()) tokens->Saved(saved.Refresh);
-        return saved;
-    };
+    using LoginToken = driver::LoginToken<Account, Token>;
+    const auto isThis = [id = account.UserID](const Account& saved) { return saved.UserID == id; };
     return std::make_unique<Client>(life, world.NewClient({}), account.Token,
-                                    Client::Keeper{save, load});
+                                    LoginToken::Keeper(std::make_shared<LoginToken>(
+                                        world, Accounts, &Account::Token, isThis, account.Token)));
 }
 
 Result<Account> Link(const Context& context, const driver::World& world, const SignedIn& signedIn,

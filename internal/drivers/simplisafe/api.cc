@@ -247,7 +247,9 @@ using namespace std::chrono_literals;
 constexpr Duration dialTimeout = 20s;
 constexpr Duration pingPeriod = 55s;
 constexpr Duration maxSilence = 120s;  // two pings, plus time for the second answer
-constexpr Backoff::Rule retries{.First = 5s, .Max = 5min, .ResetAfter = 10min};
+// The longest pause is short, because systems without sensors are polled only once a minute, which is
+// late to notice the end of an outage.
+constexpr Backoff::Rule retries{.First = 5s, .Max = 20s, .ResetAfter = 10min};
 
 // An envelope of CloudEvents 1.0.
 std::string identify(const std::string& access, int64_t user, WallTime now) {
@@ -310,14 +312,15 @@ void Dispatch(std::string_view message, const Listener& listener) {
 
 void Listen(const Context& context, Client& client, const std::string& address,
             const Listener& listener, const Logf& logf) {
-    driver::FailureLog failures(context.Time(), "simplisafe: event socket", logf, listener.IsAway);
-    const auto failed = [&](const Error& why, Duration) { failures.Failed(why); };
+    driver::FailureLog failures(context.Time(), "simplisafe: event socket", logf, &client.Outage);
+    const auto failed = [&](const Error& why) { failures.Failed(why); };
     const Listener following{.OnEvent = listener.OnEvent, .OnSubscribed = [&] {
                                  failures.Well();
                                  listener.OnSubscribed();
                              }};
-    driver::Reconnect(context, retries, failed,
-                      [&](Backoff&) { return connect(context, client, address, following); });
+    driver::Reconnect(
+        context, retries, failed,
+        [&](Backoff&) { return connect(context, client, address, following); }, &client.Outage);
 }
 
 }  // namespace tarnwel::simplisafe

@@ -142,7 +142,6 @@ struct Event {
 struct Listener {
     std::function<void(const Event&)> OnEvent;
     std::function<void()> OnSubscribed;  // events before this were missed
-    std::function<bool()> IsAway;        // optional: whether the cloud doesn't answer polls either
 };
 
 // Passes one message to the listener. Ignores messages of other kinds.

@@ -155,10 +155,10 @@ CameraSource::CameraSource(System& system, std::string uuid, Clock& clock, Logf 
 
 Result<View> CameraSource::Live(const Context& context, hapcam::Sink sink) {
     TRY(const auto chosen, ready());
-    if (system.Limited()) return errLimited;
+    if (system.Limited() || limit.Holds()) return errLimited;
     auto view = chosen == road::LiveKit ? overLiveKit(context, std::move(sink))
                                         : overFLV(context, std::move(sink));
-    if (!view) system.NoteFailure(view.error());
+    if (!view) limit.Note(view.error());
     return view;
 }
 
@@ -167,9 +167,9 @@ Result<Bytes> CameraSource::Snapshot(const Context& context) {
     if (chosen == road::LiveKit) {
         return Error("simplisafe: this camera's pictures come over LiveKit, not supported yet");
     }
-    if (system.Limited()) return errLimited;
+    if (system.Limited() || limit.Holds()) return errLimited;
     auto picture = api::Picture(context, system.Cloud, UUID, usualWidth);
-    if (!picture) system.NoteFailure(picture.error());
+    if (!picture) limit.Note(picture.error());
     return picture;
 }
 

@@ -44,6 +44,7 @@ private:
     System& system;
     Clock& clock;
     const Logf logf;
+    RateLimit limit{clock};  // of this camera's pictures and views alone
 
     mutable Mutex mutex;
     CameraInfo info GUARDED_BY(mutex);  // empty until the first poll

@@ -68,6 +68,7 @@ TEST_F(Camera, EveryLiveViewWakesItFirstAndRespectsARateLimit) {
     web->Answer(mediaUrl, kit::Reply("", 403));
     EXPECT_EQ(live(), "simplisafe: live view: HTTP 403");
     EXPECT_EQ(live(), "simplisafe: rate limited; waiting");
+    EXPECT_FALSE(system.Limited()) << "it concerns only this camera";
     EXPECT_EQ(asked(), wake + "GET " + mediaUrl + "flv?x=1280&audioEncoding=AAC\n");
     EXPECT_EQ(log.Take(),
               "simplisafe camera abc: waking the cameras: simplisafe: camera wakeup: HTTP 404\n");

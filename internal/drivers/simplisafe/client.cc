@@ -20,6 +20,8 @@ constexpr size_t minBareCodeSize = 16;
 constexpr Duration renewalLead = 60s;                     // before the token expires
 constexpr std::chrono::seconds maxTokenLife = 24h * 365;  // so that no sum overflows
 
+constexpr Duration rateLimitPause = 5min;
+
 constexpr Backoff::Rule refusedSignIn{.First = 1min, .Max = 4h};
 
 constexpr std::string_view signingIn = "sign-in";
@@ -137,6 +139,17 @@ bool RateLimited(const Error& error) {
     const auto* refused = As<statusError>(error);
     return refused != nullptr && !refused->ofSignIn && !refused->ofPlan &&
            refused->status == forbidden;
+}
+
+void RateLimit::Note(const Error& failure) {
+    if (!RateLimited(failure)) return;
+    const MutexLock lock(mutex);
+    until = clock.Now().Mono + rateLimitPause;
+}
+
+bool RateLimit::Holds() const {
+    const MutexLock lock(mutex);
+    return clock.Now().Mono < until;
 }
 
 Error Failed(std::string_view operation, const Error& cause) {

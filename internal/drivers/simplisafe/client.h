@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/outage.h"
 #include "internal/driver/kit/renewal.h"
 #include "internal/driver/kit/setting.h"
 #include "internal/driver/kit/sign_in_pause.h"
@@ -43,7 +44,21 @@ inline constexpr ErrorKind ErrNotDone{"the cloud didn't carry it out"};
 
 bool BadLogin(const Error& error);     // the code or the refresh token was refused
 bool Answered(const Error& error);     // by any refusal
-bool RateLimited(const Error& error);  // the cloud refuses all requests for a while
+bool RateLimited(const Error& error);  // the cloud refuses such requests for a while
+
+// The pause after such a refusal. Any thread may call it.
+class RateLimit {
+public:
+    explicit RateLimit(Clock& clock) : clock(clock) {}
+
+    void Note(const Error& failure);  // of any request
+    bool Holds() const;
+
+private:
+    Clock& clock;
+    mutable Mutex mutex;
+    MonoTime until GUARDED_BY(mutex);
+};
 
 // "simplisafe: sensors: " and the cause.
 Error Failed(std::string_view operation, const Error& cause);
@@ -66,6 +81,8 @@ public:
     // `life` ends when the program stops.
     Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token = {},
            Keeper keeper = {});
+
+    tarnwel::Outage Outage;  // of the cloud; the systems' polls note it
 
     // Signs in with the code and the verifier of StartSignIn.
     Result<void> Exchange(const Context& context, const std::string& code,

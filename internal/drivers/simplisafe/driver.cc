@@ -200,7 +200,7 @@ void startCamera(const Env& env, Running& running, System& system, const SavedCa
     system.Watch(saved.UUID, *camera);
 }
 
-Result<const health::Entry*> startSystem(const Env& env, Running& running, System& system) {
+Result<void> startSystem(const Env& env, Running& running, System& system) {
     TRY(const auto accessories, system.Build(env.IDs));
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
     for (const auto& camera : system.Saved.Cameras) {
@@ -209,10 +209,10 @@ Result<const health::Entry*> startSystem(const Env& env, Running& running, Syste
     auto& health = env.Health.Add("simplisafe", system.Saved.Label() + " " + system.Saved.Serial,
                                   accessories, health::Told::ByDriver);
     health.Go([&](const Context& context) { system.Run(context, health.Reporter()); });
-    return &health;
+    return {};
 }
 
-Listener tellingAll(const std::vector<System*>& systems, const health::Entry* health) {
+Listener tellingAll(const std::vector<System*>& systems) {
     return {
         .OnEvent =
             [systems](const Event& event) {
@@ -222,7 +222,6 @@ Listener tellingAll(const std::vector<System*>& systems, const health::Entry* he
             [systems] {
                 for (auto* system : systems) system->Wake();
             },
-        .IsAway = [health] { return health->Status().State == health::State::NoResponse; },
     };
 }
 
@@ -230,15 +229,14 @@ Result<void> startAccount(const Env& env, Running& running, const Account& accou
     auto& client = running.Objects.Keep(Resume(env.Ctx, env, account));
     const auto control = controlOf(account, env.Logf);
     std::vector<System*> systems;
-    const health::Entry* health = nullptr;  // any of them, since they share the cloud
     for (const auto& saved : account.Systems) {
         auto& system = running.Objects.Make<System>(env.Ctx, client, saved, control, env.Logf);
-        TRY(health, startSystem(env, running, system));
+        TRY(startSystem(env, running, system));
         systems.push_back(&system);
     }
     running.Objects.Make<Worker>(
         env.Ctx, "simplisafe",
-        [&client, listener = tellingAll(systems, health), logf = env.Logf](const Context& life) {
+        [&client, listener = tellingAll(systems), logf = env.Logf](const Context& life) {
             Listen(life, client, setting::Events.Get(), listener, logf);
         });
     return {};

@@ -129,6 +129,15 @@ TEST_F(Driving, ATokenThatCouldNotBeSavedIsNotGivenUpForAnOlderOne) {
     EXPECT_EQ(client->Token().Refresh, "r1");
 }
 
+TEST_F(Driving, ARunningClientLeavesANewerSignInAlone) {
+    save("control");
+    const auto client = Resume(Context::Root(home.Clock), home.World, saved());
+    home.SetAccounts(R"({"simplisafe":[{"user_id":7,"token":{"refresh_token":"newer"}}]})");
+    EXPECT_TRUE(api::Sensors(Context::Root(home.Clock), *client, 5));
+    EXPECT_EQ(client->Token().Refresh, "r1");
+    EXPECT_EQ(saved().Token.Refresh, "newer");
+}
+
 TEST_F(Driving, TheCardAsksAgainAfterAFailure) {
     const auto card = home.Card("simplisafe");
     save("read-only");

@@ -2,12 +2,15 @@
 #include "base/wait.h"
 #include "internal/drivers/simplisafe/api.h"
 #include "internal/drivers/simplisafe/cloud_test.h"
+#include "internal/drivers/simplisafe/system.h"
+#include "tests/kit/accessory/accessory.h"
 #include "tests/kit/websocket/server.h"
 
 namespace tarnwel::simplisafe {
 namespace {
 
 struct Events : CloudTest {
+    kit::MemoryIDs ids;
     const Listener listener{
         .OnEvent =
             [this](const Event& event) {
@@ -70,6 +73,28 @@ TEST_F(Events, IdentifiesItselfAndReconnectsWithBackOff) {
               "simplisafe: event socket: simplisafe: the event socket was closed\n"
               "simplisafe: event socket: answering again\n"
               "subscribed\n");
+}
+
+TEST_F(Events, AreBackAsSoonAsAPollSucceedsAfterAnOutage) {
+    const Worker listening(root, "events", [&](const Context& life) {
+        Listen(life, client, "ws://127.0.0.1:8082", listener, log.Print());
+    });
+    ASSERT_TRUE(log.Await("event socket"));
+    System system(root, client, {.SID = 5, .Serial = "B1"}, Control::Full, log.Print());
+    ASSERT_TRUE(system.Build(ids));
+    const auto poll = [&] { system.Poll(root, [](const Result<void>&) {}); };
+    poll();
+    const kit::WebSocketServer cloud(
+        8082, kit::WebSocketServer::Security::Plain,
+        [](const Context& context, const std::string&, ws::Conn& socket) {
+            EXPECT_TRUE(socket.WriteText(context, R"({"type":"a.subscribed"})"));
+            (void)Sleep(context, 1h);
+        });
+    web->Answer(apiUrl, kit::Reply(R"({"subscription":{"location":{"system":)"
+                                   R"({"alarmState":"OFF"}}}})"));
+    clock.Advance(1s);
+    poll();
+    EXPECT_TRUE(log.Await("subscribed"));
 }
 
 TEST_F(Events, AConnectionThatAnswersNoPingIsClosed) {

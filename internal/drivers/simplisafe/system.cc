@@ -13,7 +13,6 @@ using namespace std::chrono_literals;
 constexpr Duration periodWithSensors = 20s;
 constexpr Duration periodWithout = 60s;
 constexpr Duration settleTime = 1s;  // the cloud's answers to polls lag behind its events
-constexpr Duration rateLimitPause = 5min;
 constexpr Duration writeTimeout = 30s;
 constexpr Duration pollAfterRefusal = 100ms;
 constexpr Duration firstReread = 3s;
@@ -214,7 +213,7 @@ Result<void> System::admit(bool lowersGuard, const std::string& what) {
 // Asks the cloud what has become of a write.
 Result<void> System::followUp(const Result<void>& sent) {
     if (!sent && Is(sent.error(), http::ErrNotSent)) return sent;
-    if (!sent) NoteFailure(sent.error());
+    if (!sent) limit.Note(sent.error());
     soonAfterWrite.Set(firstReread);
     longAfterWrite.Set(secondReread);
     Wake();
@@ -243,20 +242,23 @@ void System::Poll(const Context& context, const driver::Report& report) {
     Result<void> outcome;
     if (!list) outcome = list.error();
     if (!base) outcome = base.error();
-    if (!outcome) NoteFailure(outcome.error());
+    if (!outcome) limit.Note(outcome.error());
 
-    auto alarmIs = &hap::Accessory::Missed;
-    if (base) {
-        showBase(*base);
-        alarmIs = base->IsOffline ? &hap::Accessory::Lost : &hap::Accessory::Answered;
-    }
-    const auto sensorsAre = list ? alarmIs : &hap::Accessory::Missed;
-    const bool isListed = outcome && pollsSensors && !base->IsOffline;
+    if (base) showBase(*base);
     for (const auto& accessory : accessories) {
         const bool isAlarm = accessory == accessories.front();
-        if (isAlarm || !isListed) (*accessory.*(isAlarm ? alarmIs : sensorsAre))();
+        const bool answered = isAlarm ? base.has_value() : outcome.has_value();
+        if (!answered) {
+            accessory->Missed();
+        } else if (base->IsOffline) {
+            accessory->Lost();
+        } else if (isAlarm || !pollsSensors) {
+            accessory->Answered();
+        }
     }
-    if (isListed) showSensors(*list);
+    if (outcome && !base->IsOffline) showSensors(*list);
+    const bool answers = outcome || RateLimited(outcome.error());
+    Cloud.Outage.Note(answers, life.Time().Now().Mono);
     report(outcome);
 }
 
@@ -327,17 +329,6 @@ CameraWatcher* System::cameraOf(const Event& event) const {
 std::string System::AlarmState() const {
     const MutexLock lock(mutex);
     return alarmState;
-}
-
-bool System::Limited() const {
-    const MutexLock lock(mutex);
-    return life.Time().Now().Mono < limitedUntil;
-}
-
-void System::NoteFailure(const Error& error) {
-    if (!RateLimited(error)) return;
-    const MutexLock lock(mutex);
-    limitedUntil = life.Time().Now().Mono + rateLimitPause;
 }
 
 Sensor* System::find(const std::string& serial) const {

@@ -47,9 +47,8 @@ public:
     void OnEvent(const Event& event);
 
     // For its cameras.
-    std::string AlarmState() const;        // the cloud's word for it
-    bool Limited() const;                  // the rate limit applies now
-    void NoteFailure(const Error& error);  // of any request; may start a rate limit's pause
+    std::string AlarmState() const;  // the cloud's word for it
+    bool Limited() const { return limit.Holds(); }
 
     Client& Cloud;
     const SavedSystem Saved;
@@ -84,8 +83,9 @@ private:
     std::map<std::string, std::unique_ptr<Sensor>> sensors;  // by serial number
     std::map<std::string, CameraWatcher*> cameras;           // by UUID
 
+    RateLimit limit{life.Time()};
+
     mutable Mutex mutex;
-    MonoTime limitedUntil GUARDED_BY(mutex);
     std::string alarmState GUARDED_BY(mutex);
 
     driver::Poller poller;

@@ -169,6 +169,7 @@ TEST_F(Alarm, ARateLimitStopsAllRequestsForFiveMinutes) {
     web->Answer(sensorsUrl, kit::Reply("", 403));
     poll();
     EXPECT_EQ(alarm(), "18=1 19=1 20=0");
+    EXPECT_FALSE(client.Outage.Lasts()) << "a refusal is an answer";
 
     clock.Advance(299s);
     poll();

@@ -167,8 +167,9 @@ Result<void> Unlock(const Context& context, Client& client, int64_t id) {
                   Value::Object({{"command_name", "device_rpc"}, {"request", call}})));
     // The intercom's own refusal comes within a successful answer. Any other text is no refusal.
     const auto told = json::Parse(answer).value_or(Value());
-    const auto code = told["result"]["code"].Whole().value_or(0);
-    if (code != 0) return Errorf("ring: the intercom refused (code {})", code);
+    const bool failed = !told["error"].IsNull();
+    const auto code = told[failed ? "error" : "result"]["code"].Whole().value_or(0);
+    if (failed || code != 0) return Errorf("ring: the intercom refused (code {})", code);
     return {};
 }
 

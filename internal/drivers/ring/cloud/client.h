@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/mutex.h"
+#include "base/outage.h"
 #include "internal/driver/kit/renewal.h"
 #include "internal/driver/kit/setting.h"
 #include "internal/driver/kit/sign_in_pause.h"
@@ -60,6 +61,7 @@ public:
            Dial dial = {});
 
     const std::string HardwareID;
+    tarnwel::Outage Outage;  // of Ring's cloud; the login's poll notes it
 
     // Leave `code` empty at first. ErrNeed2FA means that Ring has sent one.
     Result<void> Login(const Context& context, const std::string& email,

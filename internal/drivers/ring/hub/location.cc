@@ -19,7 +19,9 @@ namespace {
 using namespace std::chrono_literals;
 using json::Value;
 
-constexpr Backoff::Rule pauses{.First = 5s, .Max = 5min, .ResetAfter = 1min};
+// The longest pause is as long as that between polls, because a login whose devices all belong to
+// hubs has no polls that would notice the end of an outage.
+constexpr Backoff::Rule pauses{.First = 5s, .Max = 20s, .ResetAfter = 1min};
 constexpr auto dialTimeout = 30s;
 constexpr auto writeTimeout = 10s;
 constexpr auto pingPeriod = 60s;
@@ -47,11 +49,10 @@ struct Location::socket {
 Location::Location(Client& client, std::string id, std::function<void()> changed)
     : client(client), id(std::move(id)), changed(std::move(changed)) {}
 
-void Location::Run(const Context& context, const Logf& logf, const driver::Report& report,
-                   std::function<bool()> isAway) {
+void Location::Run(const Context& context, const Logf& logf, const driver::Report& report) {
     if (!Devices().empty()) changed();  // they were connected during an earlier run
-    driver::FailureLog failures(context.Time(), "ring location " + id, logf, std::move(isAway));
-    const auto failed = [&](const Error& why, Duration) {
+    driver::FailureLog failures(context.Time(), "ring location " + id, logf, &client.Outage);
+    const auto failed = [&](const Error& why) {
         failures.Failed(why);
         if (report) report(why);
     };
@@ -59,13 +60,14 @@ void Location::Run(const Context& context, const Logf& logf, const driver::Repor
         failures.Well();
         if (report) report({});
     };
-    driver::Reconnect(context, pauses, failed, [&](Backoff& pause) {
+    const auto session = [&](Backoff& pause) {
         auto why = Session(context, answered);
         // The client asks Ring rarely then, but looks for a newer sign-in at each try.
         if (Is(why, ErrNotLoggedIn)) pause.Reset();
         if (!context.Ended()) changed();  // the program's stop says nothing about the devices
         return why;
-    });
+    };
+    driver::Reconnect(context, pauses, failed, session, &client.Outage);
 }
 
 Error Location::Session(const Context& context, const std::function<void()>& answered) {

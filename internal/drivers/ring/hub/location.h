@@ -29,9 +29,8 @@ public:
     Location(Client& client, std::string id, std::function<void()> changed);
 
     // Runs one session after another, with back-off, until the context ends. The optional `report`
-    // gets each failure, and a success when a hub answers. While `isAway`, failures aren't logged.
-    void Run(const Context& context, const Logf& logf, const driver::Report& report = {},
-             std::function<bool()> isAway = {});
+    // gets each failure, and a success when a hub answers.
+    void Run(const Context& context, const Logf& logf, const driver::Report& report = {});
     // Runs one session with one ticket and one socket, and returns why it ended. Waits until the
     // location has a hub. `answered` is called when a hub answers.
     Error Session(
