@@ -19,7 +19,7 @@ struct Interface {
     bool PointToPoint = false;
     bool Multicast = false;
     bool DefaultRoute = false;  // what isn't in this machine's networks is sent through it
-    Bytes HardwareAddress;  // empty when it has none
+    Bytes HardwareAddress;      // empty when it has none
     // Only addresses that can be used already, in the system's order. Base is the address itself.
     std::vector<Prefix> Addresses;
 
