@@ -179,7 +179,7 @@ public:
     void AddAttributes();
     void AddChanged(const std::set<dm::Path>& dirty);
     void AddEventStatuses();
-    uint64_t AddEvents(uint64_t first);
+    void AddEvents(uint64_t first);
 
 private:
     using clusterSet = std::set<std::pair<uint16_t, uint32_t>>;
@@ -263,9 +263,8 @@ void collector::AddEventStatuses() {
     }
 }
 
-uint64_t collector::AddEvents(uint64_t first) {
-    if (wanted.EventRequests.empty()) return first;
-    for (const auto& filter : wanted.EventFilters) first = std::max(first, filter.EventMin);
+void collector::AddEvents(uint64_t first) {
+    if (wanted.EventRequests.empty()) return;
     auto [events, next] = node.Events(first);
     for (auto& event : events) {
         if (pathOf(wanted, event) == nullptr || !readable.MayHear(event)) continue;
@@ -277,7 +276,7 @@ uint64_t collector::AddEvents(uint64_t first) {
                  .EpochTimestamp = event.Epoch,
                  .Data = event.Data.empty() ? Copy(im::EmptyStruct) : std::move(event.Data)}});
     }
-    return next;
+    to.SkipEventsTo(next);
 }
 
 }  // namespace
@@ -309,20 +308,26 @@ bool mayRead(const sharedState& shared, const std::shared_ptr<transport::Session
     return view(shared, subjectOf(*by)).ShowsAnyOf(wanted);
 }
 
-uint64_t collect(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
-                 const im::Query& wanted, report& to) {
+uint64_t firstEventOf(const im::Query& wanted) {
+    uint64_t first = 0;
+    for (const auto& filter : wanted.EventFilters) first = std::max(first, filter.EventMin);
+    return first;
+}
+
+void collect(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
+             const im::Query& wanted, report& to) {
     collector all(shared, by, wanted, to);
     all.AddAttributes();
     all.AddEventStatuses();
-    return all.AddEvents(0);
+    all.AddEvents(firstEventOf(wanted));
 }
 
-uint64_t collectNews(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
-                     const im::Query& wanted, const std::set<dm::Path>& dirty, uint64_t firstEvent,
-                     report& to) {
+void collectNews(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
+                 const im::Query& wanted, const std::set<dm::Path>& dirty, uint64_t firstEvent,
+                 report& to) {
     collector news(shared, by, wanted, to);
     news.AddChanged(dirty);
-    return news.AddEvents(firstEvent);
+    news.AddEvents(firstEvent);
 }
 
 }  // namespace tarnwel::server

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -7,7 +8,7 @@
 #include <string>
 
 #include "base/late_work.h"
-#include "matter/server/shared.h"
+#include "matter/server/report.h"
 
 namespace tarnwel::server {
 
@@ -46,6 +47,7 @@ private:
     std::set<dm::Path> take();
     Result<void> reportAll(const conversation& on);
     Result<void> reportNews();
+    Result<void> send(report all, const conversation& on);
     void makeReport();
     void plan() REQUIRES(mutex);
 
@@ -56,7 +58,8 @@ private:
     const EndHook sessionEnd;
     const EndHook ownEnd;
 
-    uint64_t nextEvent = 0;  // the first that was not reported; only for the reporting thread
+    // The first that the subscriber hasn't confirmed. Only the reporting thread changes it.
+    std::atomic<uint64_t> nextEvent;
 
     Mutex mutex;
     std::optional<MonoTime> lastReport GUARDED_BY(mutex);  // none before Start

@@ -30,6 +30,7 @@ im::SubscribeRequest requestOf(const Saved& saved) {
     im::SubscribeRequest wanted;
     wanted.AttributeRequests = saved.Attributes;
     wanted.EventRequests = saved.Events;
+    wanted.EventFilters = {{.EventMin = saved.NextEvent}};
     wanted.FabricFiltered = saved.FabricFiltered;
     wanted.MinIntervalFloor = saved.MinInterval;
     wanted.MaxIntervalCeiling = saved.MaxInterval;
@@ -275,7 +276,11 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
     }
     if (const auto told = one->Resume(); !told) {
         remove(one);
-        if (isSilence(told.error())) return Detailed(ErrNoAnswer, Format("{:#x}", saved.ID));
+        if (isSilence(told.error())) {
+            const MutexLock lock(mutex);
+            if (pending.contains(saved.ID)) pending[saved.ID] = one->Saved();
+            return Detailed(ErrNoAnswer, Format("{:#x}", saved.ID));
+        }
         Drop(saved.ID);
         return Wrap(Format("server: resuming subscription {:#x}", saved.ID), told.error());
     }
