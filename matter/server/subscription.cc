@@ -26,8 +26,9 @@ subscription::subscription(const sharedState& shared, uint32_t id,
       nextEvent(firstEventOf(this->wanted)),
       reporting(life, "subscription", [this](const Context&) { makeReport(); }) {}
 
-Result<void> subscription::Prime(const conversation& on) {
-    TRY(reportAll(on));
+Result<void> subscription::Prime(const conversation& on) { return reportAll(on); }
+
+Result<void> subscription::Confirm(const conversation& on) {
     return on.Send(im::Opcode::SubscribeResponse,
                    im::SubscribeResponse{ID, wanted.MaxIntervalCeiling}.Marshal());
 }

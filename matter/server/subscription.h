@@ -14,8 +14,8 @@ namespace tarnwel::server {
 
 // One controller's subscription. It ends with its session, and with the server.
 //
-// Call Prime or Resume first, then Start. Any thread may call the rest. It has a thread only while
-// it reports, for which the destructor waits.
+// Call Prime and Confirm, or Resume, and then Start. Any thread may call the rest. It has a thread
+// only while it reports, for which the destructor waits.
 class subscription {
 public:
     // `onEnd` is called when it ends, for whatever reason. It must not wait.
@@ -23,10 +23,12 @@ public:
                  std::shared_ptr<transport::Session> session, im::SubscribeRequest wanted,
                  std::function<void()> onEnd);
 
-    // Both report everything that it covers: Prime as the answer to its request, Resume to a
-    // subscriber who was called back.
+    // Both report everything that it covers: Prime to a new subscriber, Resume to one who was called
+    // back.
     Result<void> Prime(const conversation& on);
     Result<void> Resume();
+    // Answers the request: from now on, the subscriber relies on it.
+    Result<void> Confirm(const conversation& on);
     // From now on it reports changes, or sends empty reports, until it ends.
     void Start();
 

@@ -210,6 +210,18 @@ TEST_F(SubscriptionTest, FreesItsPlaceIfNoThreadStarts) {
     establish(*admin, light1, 0, 600);
 }
 
+// After a power cut, the subscriber would wait in vain for reports.
+TEST_F(SubscriptionTest, ItIsOnTheDiskBeforeItIsConfirmed) {
+    size_t onDisk = 0;
+    onFlush = [&] { onDisk = list().size(); };
+    const auto on = admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 600));
+    admin->Hear(on);
+    EXPECT_EQ(onDisk, 0U);
+    Peer::Confirm(on);
+    EXPECT_TRUE(admin->Hear(on).starts_with("4 "));
+    EXPECT_EQ(onDisk, 1U);
+}
+
 TEST_F(SubscriptionTest, SurvivesARestart) {
     establish(*commissioner, light1, 0, 600);
     EXPECT_TRUE(list().empty()) << "not over PASE";

@@ -157,24 +157,30 @@ bool subscriptions::makeRoom(const transport::Session& newcomer) {
 }
 
 void subscriptions::begin(const pointer& one, const conversation& on) {
-    const auto primed = one->Prime(on);
-    on.Close();
-    if (!primed) {
+    if (const auto primed = one->Prime(on); !primed) {
+        on.Close();
         on.Log(Format("subscription {:#x}: priming: {}", one->ID, primed.error()));
         return remove(one);
     }
-    establish(one, "established");
+    keep(one);
+    shared.flush();  // the subscriber expects it to survive a power cut
+    if (const auto confirmed = one->Confirm(on); !confirmed) one->End(confirmed.error());
+    on.Close();
+    start(one, "established");
 }
 
-void subscriptions::establish(const pointer& one, const char* how) {
-    shared.log(*one->Session, Format("subscription {:#x} {}, {}", one->ID, how, one->Intervals()));
+void subscriptions::keep(const pointer& one) {
     {
         const MutexLock lock(mutex);
         const auto own = std::ranges::find(table, one, &place::holder);
-        if (own != table.end()) own->live = true;
+        if (own != table.end()) own->kept = true;
         pending.erase(one->ID);
     }
     save();
+}
+
+void subscriptions::start(const pointer& one, const char* how) {
+    shared.log(*one->Session, Format("subscription {:#x} {}, {}", one->ID, how, one->Intervals()));
     one->Start();
     if (one->Ended()) sweeper.Set(Duration::zero());  // it left it alone until now
 }
@@ -195,7 +201,7 @@ void subscriptions::sweep() {
     bool forgotten = false;
     for (auto one = table.begin(); one != table.end();) {
         const auto why = one->holder->Ended();
-        if (!why || !one->live) {
+        if (!why || !one->kept) {
             ++one;
             continue;
         }
@@ -230,7 +236,7 @@ std::vector<Saved> subscriptions::saved() {
     const MutexLock lock(mutex);
     auto all = pending;
     for (const auto& one : table) {
-        if (one.live && one.holder->Session->CASE) all[one.holder->ID] = one.holder->Saved();
+        if (one.kept && one.holder->Session->CASE) all[one.holder->ID] = one.holder->Saved();
     }
     return listOf(all);
 }
@@ -284,7 +290,8 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
         Drop(saved.ID);
         return Wrap(Format("server: resuming subscription {:#x}", saved.ID), told.error());
     }
-    establish(one, "resumed");
+    keep(one);
+    start(one, "resumed");
     return {};
 }
 
