@@ -146,7 +146,8 @@ Result<node::Config> matterSide::nodeConfig() {
     product.SoftwareVersionString = programVersion;
     product.UniqueID = shared.setup.UniqueID;
     const auto basic = std::make_shared<cluster::BasicInformation>(std::move(product));
-    if (kept.Labels) basic->SetLabels(kept.Labels->Name, kept.Labels->Location);
+    const auto labels = kept.Labels.value_or(nodeLabels());
+    basic->SetLabels(labels.Name, labels.Location.empty() ? kept.Device.Country : labels.Location);
     basic->OnChange = [this](const std::string& name, const std::string& location) {
         state->Change("", [&](stateFile& file) {
             file.Labels.reset();
