@@ -281,8 +281,15 @@ void collector::AddEvents(uint64_t first) {
 
 }  // namespace
 
-bool isEmpty(const im::Query& wanted) {
-    return wanted.AttributeRequests.empty() && wanted.EventRequests.empty();
+Result<void> checkPaths(const im::Query& wanted) {
+    if (wanted.AttributeRequests.empty() && wanted.EventRequests.empty()) return Error("no paths");
+    const auto isScattered = [](const im::AttributePath& path) {
+        return !path.Cluster && path.Attribute && !dm::IsGlobal(*path.Attribute);
+    };
+    if (std::ranges::any_of(wanted.AttributeRequests, isScattered)) {
+        return Error("one attribute of all clusters");
+    }
+    return {};
 }
 
 void dropCovered(im::Query& wanted) {

@@ -8,7 +8,9 @@
 // Reads the attributes and events that a read or a subscription asks for.
 namespace tarnwel::server {
 
-bool isEmpty(const im::Query& wanted);
+// Refuses a request without paths, or for one attribute of all clusters: only those that all
+// clusters have can be asked for so.
+Result<void> checkPaths(const im::Query& wanted);
 // Drops wildcard paths that another path covers. A message has room for hundreds, and each takes a
 // search through all clusters.
 void dropCovered(im::Query& wanted);

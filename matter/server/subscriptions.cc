@@ -20,7 +20,7 @@ constexpr ptrdiff_t minPerFabric = 3;  // allowed even when the table is full
 
 Result<im::SubscribeRequest> parse(ByteView payload) {
     TRY(auto wanted, im::SubscribeRequest::Unmarshal(payload));
-    if (isEmpty(wanted)) return Error("no paths");
+    TRY(checkPaths(wanted));
     if (wanted.MaxIntervalCeiling < wanted.MinIntervalFloor) return Error("crossed intervals");
     dropCovered(wanted);
     return wanted;
