@@ -232,6 +232,9 @@ protected:
 };
 
 std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> shared);
+// Gives a new fabric its first administrator.
+void addAdministrator(change& edit, core& shared, const dm::Subject& by, uint8_t fabric,
+                      uint64_t administrator) REQUIRES(shared.mutex);
 std::shared_ptr<dm::Cluster> newGeneralCommissioning(std::shared_ptr<core> shared);
 std::shared_ptr<dm::Cluster> newAdminCommissioning(std::shared_ptr<core> shared);
 std::shared_ptr<dm::Cluster> newOperationalCredentials(std::shared_ptr<core> shared);
