@@ -84,20 +84,20 @@ Result<void> counters::keep(int counter, const Counter& next, change& after) {
 }
 
 void counters::press(int counter) {
-    change now(shared);
+    change edit(shared);
     const MonoTime at = shared.clock.Now().Mono;
     of(tallies, counter).Presses.push_back(at);
     of(tallies, counter).Held = true;
-    now.Log(Format("counter {}: {}", counter, count(counter, at)));
-    report(counter, at, now);
+    edit.Log(Format("counter {}: {}", counter, count(counter, at)));
+    report(counter, at, edit);
 }
 
 void counters::reset(int counter) {
-    change now(shared);
+    change edit(shared);
     of(tallies, counter).Presses.clear();
     of(tallies, counter).Held = true;
-    now.Log(Format("counter {}: reset", counter));
-    report(counter, shared.clock.Now().Mono, now);
+    edit.Log(Format("counter {}: reset", counter));
+    report(counter, shared.clock.Now().Mono, edit);
 }
 
 size_t counters::count(int counter, MonoTime now) {

@@ -49,8 +49,8 @@ dateRanges::dateRanges(core& shared)
 
 Result<void> dateRanges::Add(const AddEndpoint& add, const Moment& start) {
     for (int n = 1; n <= Count(); n++) TRY(addFirst(add, n, contactSensor, {of(contacts, n)}));
-    change now(shared);
-    Tick(start, now);
+    change edit(shared);
+    Tick(start, edit);
     return {};
 }
 
@@ -59,22 +59,22 @@ Result<void> dateRanges::Set(int n, const Dates& days) {
     if (!isDay(days.From) || !isDay(days.Until)) {
         return Errorf("{} to {} aren't days as MMDD", days.From, days.Until);
     }
-    change now(shared);
+    change edit(shared);
     auto& range = shared.state.Dates[n];
     range.From = days.From;
     range.Until = days.Until;
-    renew(n, now);
-    announce(now, n, {From, Until});
+    renew(n, edit);
+    announce(edit, n, {From, Until});
     return {};
 }
 
 // For controllers, which write one end at a time. 0 clears it.
 Result<void> dateRanges::setEnd(int n, int64_t Dates::*end, int64_t day) {
     if (day != 0 && !isDay(day)) return im::Status::ConstraintError;
-    change now(shared);
+    change edit(shared);
     shared.state.Dates[n].*end = day;
-    renew(n, now);
-    announce(now, n, {end == &Dates::From ? From : Until});
+    renew(n, edit);
+    announce(edit, n, {end == &Dates::From ? From : Until});
     return {};
 }
 

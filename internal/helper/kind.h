@@ -131,11 +131,11 @@ protected:
     }
 
     // Reads, changes and stores the record under one lock, so that no concurrent write is lost.
-    Result<void> edit(int accessory, const std::function<void(Record& record)>& how) {
-        change now(shared);
+    Result<void> modify(int accessory, const std::function<void(Record& record)>& how) {
+        change edit(shared);
         Record next = kept(accessory);
         how(next);
-        return keep(accessory, next, now);
+        return keep(accessory, next, edit);
     }
 
     // The setting for this member.
@@ -145,7 +145,7 @@ protected:
         return {std::move(role), attribute, std::move(form),
                 [this, which](int accessory) -> settingValue { return read(accessory).*which; },
                 [this, which](int accessory, const Value& value) {
-                    return edit(accessory, [&](Record& record) { record.*which = value; });
+                    return modify(accessory, [&](Record& record) { record.*which = value; });
                 }};
     }
 };

@@ -57,18 +57,18 @@ std::optional<Reading> numbers::Value(int number) const {
 }
 
 void numbers::turned(int number, bool on) {
-    change now(shared);
+    change edit(shared);
     auto next = kept(number);
     next.On = on;
-    store(number, next, now);
+    store(number, next, edit);
 }
 
 void numbers::dimmed(int number, uint8_t level) {
-    change now(shared);
+    change edit(shared);
     auto next = kept(number);
     next.Level = level;
-    store(number, next, now);
-    announce(now, number, {Attribute::Value});
+    store(number, next, edit);
+    announce(edit, number, {Attribute::Value});
 }
 
 Number numbers::kept(int number) const { return recordOf(shared.state.Numbers, number); }

@@ -100,7 +100,7 @@ Result<void> timers::Set(int n, const timerSettings& wanted) {
         return Errorf("duration {} s is out of range 1 to {}", *wanted.Seconds, maxSeconds);
     }
 
-    change now(shared);
+    change edit(shared);
     Timer timer = recordOf(shared.state.Timers, n);
     std::vector<uint32_t> changed;
     const auto set = [&](Attribute attribute, auto& value, const auto& next) {
@@ -115,8 +115,8 @@ Result<void> timers::Set(int n, const timerSettings& wanted) {
     set(Repeat, timer.Repeat, wanted.Repeat);
     if (changed.empty()) return {};
     shared.state.Timers[n] = std::move(timer);
-    now.Save();
-    announce(now, n, std::move(changed));
+    edit.Save();
+    announce(edit, n, std::move(changed));
     return {};
 }
 
@@ -134,10 +134,10 @@ void timers::showRunning(int n, change& after) {
 }
 
 void timers::start(int n) {
-    change now(shared);
+    change edit(shared);
     if (recordOf(shared.state.Timers, n).Seconds < 1) {
-        now.Log(Format("timer {}: timer has no duration", n));
-        showRunning(n, now);
+        edit.Log(Format("timer {}: timer has no duration", n));
+        showRunning(n, edit);
         return;
     }
     Timer& timer = shared.state.Timers[n];
@@ -145,24 +145,24 @@ void timers::start(int n) {
     const auto wait = drawWait(timer);
     run(n, timer, shared.clock.Now(), wait);
     timer.Ended.reset();
-    now.Save();
-    now.Log(Format("timer {}: waiting {} s", n, std::chrono::floor<seconds>(wait).count()));
-    showRunning(n, now);
-    announce(now, n, {Remaining});
+    edit.Save();
+    edit.Log(Format("timer {}: waiting {} s", n, std::chrono::floor<seconds>(wait).count()));
+    showRunning(n, edit);
+    announce(edit, n, {Remaining});
 }
 
 bool timers::stop(int n) {
-    change now(shared);
+    change edit(shared);
     if (!recordOf(shared.state.Timers, n).Deadline) return false;
     Timer& timer = shared.state.Timers[n];
     timer.Deadline.reset();
     timer.Ended = shared.clock.Now().Wall;
     timer.Stopped = true;
     ends.erase(n);
-    now.Save();
-    now.Log(Format("timer {}: stopped", n));
-    showRunning(n, now);
-    announce(now, n, {Remaining});
+    edit.Save();
+    edit.Log(Format("timer {}: stopped", n));
+    showRunning(n, edit);
+    announce(edit, n, {Remaining});
     return true;
 }
 

@@ -62,7 +62,7 @@ setting weather::place(const char* role, uint32_t attribute, int64_t Weather::*w
                            .Scale = scale,
                            .Manage = true});
     setting.Set = [this, which](int n, int64_t value) {
-        return edit(n, [&](Weather& settings) {
+        return modify(n, [&](Weather& settings) {
             settings.*which = value;
             settings.Set = true;
         });
@@ -128,10 +128,10 @@ Result<void> weather::fetch(const Context& context, http::Client& client) {
     if (!settings.Set) return {};
     TRY(const auto got,
         fetchForecast(context, client, meteo::Site(), settings, shared.config.Location));
-    change now(shared);
+    change edit(shared);
     if (kept(1) != settings) return {};  // the settings have changed since the request
     last = got;
-    Report(got.At, now);
+    Report(got.At, edit);
     return {};
 }
 
