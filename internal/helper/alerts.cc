@@ -23,7 +23,7 @@ alerts::alerts(core& shared)
     offer({
         setting(
             "message", messageAttribute, {.Type = "string", .MaxBytes = maxMessage},
-            [this](int n) { return read(&State::Alerts, n).Message; },
+            [this](int n) { return copyOf(&State::Alerts, n).Message; },
             [this](int n, const std::string& value) { return SetMessage(n, value); }),
     });
     for (int n = 1; n <= Count(); n++) {

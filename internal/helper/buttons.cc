@@ -45,7 +45,7 @@ hooks::hooks(core& shared)
     offer({
         setting(
             "token", token, {.Type = "token", .MaxBytes = 32},
-            [this](int n) { return read(&State::Hooks, n).Token; },
+            [this](int n) { return copyOf(&State::Hooks, n).Token; },
             [this](int n, const std::string& wish) { return renew(n, wish); }),
     });
     change edit(shared);

@@ -36,14 +36,16 @@ dateRanges::dateRanges(core& shared)
       lastAnswers(static_cast<size_t>(Count()), lastAnswer(std::chrono::hours(24))) {
     offer({
         setting(
-            "from", From, {.Type = "day"}, [this](int n) { return read(&State::Dates, n).From; },
+            "from", From, {.Type = "day"}, [this](int n) { return copyOf(&State::Dates, n).From; },
             [this](int n, int64_t day) { return setEnd(n, &Dates::From, day); }),
         setting(
-            "until", Until, {.Type = "day"}, [this](int n) { return read(&State::Dates, n).Until; },
+            "until", Until, {.Type = "day"},
+            [this](int n) { return copyOf(&State::Dates, n).Until; },
             [this](int n, int64_t day) { return setEnd(n, &Dates::Until, day); }),
     });
     for (int n = 1; n <= Count(); n++) {
-        contacts.push_back(std::make_shared<cluster::BooleanState>(read(&State::Dates, n).InRange));
+        contacts.push_back(
+            std::make_shared<cluster::BooleanState>(copyOf(&State::Dates, n).InRange));
     }
 }
 
@@ -89,7 +91,9 @@ void dateRanges::judge(int n, const Moment& now, change& after) {
     const auto range = recordOf(shared.state.Dates, n);
     if (isSet(range) && now.Wall < EarliestPresent) return;
     const bool isBehind = range.Since > now.Wall;
-    if (of(lastAnswers, n).Stands(!isBehind, now.Mono)) return;
+    auto& last = of(lastAnswers, n);
+    last.Update(!isBehind, now.Mono);
+    if (last.Stands()) return;
     const auto today = shared.config.Location.At(now.Wall);
     const bool is = contains(range, today.Month * 100 + today.Day);
     if (is == range.InRange && range.Since.has_value() == isSet(range) && !isBehind) return;

@@ -28,11 +28,11 @@ modes::modes(core& shared)
     offer({
         setting(
             "names", Names, {.Type = "string", .MaxBytes = 256},
-            [this](int n) { return JoinTexts(read(&State::Modes, n).Names, "\n"); },
+            [this](int n) { return JoinTexts(copyOf(&State::Modes, n).Names, "\n"); },
             [this](int n, const std::string& lines) { return rename(n, lines); }),
         setting(
             "current", Current, {.Type = "uint", .Max = states},
-            [this](int n) { return read(&State::Modes, n).Current; },
+            [this](int n) { return copyOf(&State::Modes, n).Current; },
             [this](int n, int64_t state) { return choose(n, static_cast<int>(state)); }),
     });
     const MutexLock lock(shared.mutex);

@@ -44,21 +44,21 @@ timers::timers(core& shared)
     offer({
         setting(
             "seconds", Length, {.Type = "uint", .Min = 1, .Max = maxSeconds, .Unit = "s"},
-            [this](int n) { return read(&State::Timers, n).Seconds; },
+            [this](int n) { return copyOf(&State::Timers, n).Seconds; },
             [this](int n, int64_t value) { return Set(n, {.Seconds = value}); }),
         setting(
             "label", Label, {.Type = "string", .MaxBytes = maxLabel},
-            [this](int n) { return read(&State::Timers, n).Label; },
+            [this](int n) { return copyOf(&State::Timers, n).Label; },
             [this](int n, const std::string& value) { return Set(n, {.Label = value}); }),
         setting("remaining", Remaining, {.Type = "uint", .Max = maxSeconds, .Unit = "s"},
                 [this](int n) { return std::min(remaining(n), maxSeconds); }),
         setting(
             "random", Random, {.Type = "uint", .Max = maxSeconds, .Unit = "s"},
-            [this](int n) { return read(&State::Timers, n).Random; },
+            [this](int n) { return copyOf(&State::Timers, n).Random; },
             [this](int n, int64_t value) { return Set(n, {.Random = value}); }),
         setting(
             "repeat", Repeat, {.Type = "uint", .Max = 1},
-            [this](int n) { return int64_t{read(&State::Timers, n).Repeat}; },
+            [this](int n) { return int64_t{copyOf(&State::Timers, n).Repeat}; },
             [this](int n, int64_t value) { return Set(n, {.Repeat = value == 1}); }),
     });
     for (int n = 1; n <= Count(); n++) {
@@ -69,7 +69,7 @@ timers::timers(core& shared)
                 stop(n);
             }
         };
-        const bool runs = read(&State::Timers, n).Deadline.has_value();
+        const bool runs = copyOf(&State::Timers, n).Deadline.has_value();
         accessories.push_back(
             {ownSwitch(shared, runs, switched), std::make_shared<cluster::Switch>()});
     }
