@@ -6,7 +6,6 @@
 #include "cmd/tarnwel-server/trace.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/bridge/bridge.h"
-#include "internal/helper/kind.h"
 #include "internal/helper/ntfy.h"
 #include "internal/update/site.h"
 #include "matter/cluster/basic_information.h"
@@ -46,28 +45,19 @@ Result<void> matterSide::Open() {
 }
 
 Result<void> matterSide::readState() {
-    const auto& options = shared.options;
-    TRY(auto loaded, loadState(shared.file("state.json")));
-    // The service's options stay, and it starts again with them.
-    const bool resets = options.reset && loaded.ResetBy != options.line;
-    if (options.reset && !resets) {
-        shared.logf("-reset forgot the homes at an earlier start, and does nothing now");
-    }
-    loaded = nextRun(std::move(loaded), resets, shared.root.Time().Now().Wall);
-    if (resets) {
-        loaded.ResetBy = options.line;
+    const auto path = shared.file("state.json");
+    TRY(auto last, loadState(path));
+    auto run = nextRun(std::move(last), shared.options, shared.root.Time().Now().Wall);
+    if (run.ForgetsHomes) {
         // A full disk doesn't stop other starts, but forgotten homes must not come back.
         auto forgotten = bridge::ForgetHomes(shared.world.Dir, shared.root.Time());
-        if (forgotten) forgotten = saveState(shared.file("state.json"), loaded);
+        if (forgotten) forgotten = saveState(path, run.State);
         if (!forgotten) return Wrap("the homes can't be forgotten", forgotten.error());
-    } else if (!options.set.contains("reset")) {  // a restart by itself adds -reset=false
-        loaded.ResetBy.clear();
+    } else if (shared.options.reset) {
+        shared.logf("-reset forgot the homes at an earlier start, and does nothing now");
     }
-    for (const auto& option : helper::countOptions()) {
-        loaded.Counts[option.Name] = options.settings.*option.Count;
-    }
-    state = std::make_unique<keptState>(shared.root.Time(), shared.file("state.json"),
-                                        std::move(loaded), shared.logf);
+    state =
+        std::make_unique<keptState>(shared.root.Time(), path, std::move(run.State), shared.logf);
     return {};
 }
 
@@ -146,7 +136,8 @@ Result<node::Config> matterSide::nodeConfig() {
     product.SoftwareVersionString = programVersion;
     product.UniqueID = shared.setup.UniqueID;
     const auto basic = std::make_shared<cluster::BasicInformation>(std::move(product));
-    if (kept.Labels) basic->SetLabels(kept.Labels->Name, kept.Labels->Location);
+    const auto labels = kept.Labels.value_or(nodeLabels());
+    basic->SetLabels(labels.Name, labels.Location.empty() ? kept.Device.Country : labels.Location);
     basic->OnChange = [this](const std::string& name, const std::string& location) {
         state->Change("", [&](stateFile& file) {
             file.Labels.reset();

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "cmd/tarnwel-server/options.h"
 #include "internal/setupcode/setupcode.h"
 #include "matter/attest/attest.h"
 #include "matter/device/device.h"
@@ -69,20 +70,29 @@ Result<void> checkSnapshot(const snapshot::Snapshot& files, Clock& clock) {
     return check("state.json", [&](std::string_view text) { return checkState(text, clock); });
 }
 
-stateFile nextRun(stateFile last, bool reset, WallTime now) {
+newRun nextRun(stateFile last, const options& given, WallTime now) {
     using std::chrono::milliseconds;
-    stateFile next;
-    if (reset) {
+    newRun run;
+    auto& next = run.State;
+    // The service's options stay, and it starts again with them.
+    run.ForgetsHomes = given.reset && last.ResetBy != given.line;
+    if (run.ForgetsHomes) {
         next.RebootCount = last.RebootCount;
         next.NextEvent = last.NextEvent;
         next.Helper = std::move(last.Helper);
+        next.ResetBy = given.line;
     } else {
         next = std::move(last);
+        // A restart by itself adds -reset=false.
+        if (!given.set.contains("reset")) next.ResetBy.clear();
+    }
+    for (const auto& option : helper::countOptions()) {
+        next.Counts[option.Name] = given.settings.*option.Count;
     }
     if (next.RebootCount < UINT16_MAX) next.RebootCount++;
     const auto time = std::chrono::floor<milliseconds>(now).time_since_epoch().count();
     next.NextEvent = std::max(next.NextEvent, static_cast<uint64_t>(time)) + eventsOfRun;
-    return next;
+    return run;
 }
 
 keptState::keptState(Clock& clock, std::string path, stateFile state, Logf logf)

@@ -18,6 +18,8 @@
 
 namespace tarnwel {
 
+struct options;
+
 // The names that a controller has given the node.
 struct nodeLabels {
     std::string Name;
@@ -52,9 +54,12 @@ Result<void> checkSnapshot(const snapshot::Snapshot& files, Clock& clock);
 // the same numbers again, and controllers would ignore its events.
 constexpr uint64_t eventsOfRun = 1 << 20;
 
-// The first state of a run, made from the last state of the previous run. The run's events begin at
-// NextEvent - eventsOfRun.
-stateFile nextRun(stateFile last, bool reset, WallTime now);
+struct newRun {
+    stateFile State;  // the first of the run, whose events begin at NextEvent - eventsOfRun
+    bool ForgetsHomes = false;  // because of -reset, which each command line does only once
+};
+// Begins a run after the last state of the previous one.
+newRun nextRun(stateFile last, const options& given, WallTime now);
 
 // The running server's state and its file. Changes are written at once; callers that wait for the
 // disk share one write. Any thread may call it.

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/wait.h"
+#include "cmd/tarnwel-server/options.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/folder.h"
 #include "tests/kit/log.h"
@@ -101,12 +102,15 @@ TEST(NextRun, CountsOn) {
     constexpr uint64_t soon = 5000 + eventsOfRun;
     const WallTime clock(std::chrono::milliseconds(5000));
     const auto run = [&](uint16_t reboots, uint64_t nextEvent, bool reset) {
+        options given;
+        given.reset = reset;
+        given.line = "-reset";
         stateFile last;
         last.Labels = {"Hall", ""};
         last.RebootCount = reboots;
         last.NextEvent = nextEvent;
         last.Helper.emplace();
-        const auto next = nextRun(std::move(last), reset, clock);
+        const auto next = nextRun(std::move(last), given, clock).State;
         return Format("{} {} {} {}", next.RebootCount, next.NextEvent, next.Labels.has_value(),
                       next.Helper.has_value());
     };

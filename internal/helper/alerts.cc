@@ -23,7 +23,7 @@ alerts::alerts(core& shared)
     offer({
         setting(
             "message", messageAttribute, {.Type = "string", .MaxBytes = maxMessage},
-            [this](int n) { return read(&State::Alerts, n).Message; },
+            [this](int n) { return copyOf(&State::Alerts, n).Message; },
             [this](int n, const std::string& value) { return SetMessage(n, value); }),
     });
     for (int n = 1; n <= Count(); n++) {
@@ -49,23 +49,23 @@ Result<void> alerts::Add(const AddEndpoint& add, const Moment&) {
 Result<void> alerts::SetMessage(int n, const std::string& message) {
     if (!has(n)) return Errorf("no alert {}", n);
     if (message.size() > maxMessage) return Errorf("message is over {} bytes", maxMessage);
-    change now(shared);
+    change edit(shared);
     shared.state.Alerts[n].Message = message;
-    now.Save();
-    announce(now, n, {messageAttribute});
+    edit.Save();
+    announce(edit, n, {messageAttribute});
     return {};
 }
 
 void alerts::fire(int n) {
-    change now(shared);
+    change edit(shared);
     const auto at = shared.clock.Now();
     Alert& alert = shared.state.Alerts[n];
     alert.Fired = at.Wall;
     showing[n] = at.Mono + shared.config.AlertHold;
-    now.Save();
-    now.Log(Format("alert {}: {}", n, Quote(alert.Message)));
-    showState(n, now);
-    now.Then([this, n, message = alert.Message] { notify(n, message); });
+    edit.Save();
+    edit.Log(Format("alert {}: {}", n, Quote(alert.Message)));
+    showState(n, edit);
+    edit.Then([this, n, message = alert.Message] { notify(n, message); });
 }
 
 void alerts::notify(int n, const std::string& message) {

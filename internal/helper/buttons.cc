@@ -45,15 +45,15 @@ hooks::hooks(core& shared)
     offer({
         setting(
             "token", token, {.Type = "token", .MaxBytes = 32},
-            [this](int n) { return read(&State::Hooks, n).Token; },
+            [this](int n) { return copyOf(&State::Hooks, n).Token; },
             [this](int n, const std::string& wish) { return renew(n, wish); }),
     });
-    change now(shared);
+    change edit(shared);
     for (int n = 1; n <= Count(); n++) {
         buttons.push_back(std::make_shared<cluster::Switch>());
         if (!recordOf(shared.state.Hooks, n).Token.empty()) continue;
         shared.state.Hooks[n] = {.Token = newToken()};
-        now.Save();
+        edit.Save();
     }
 }
 
@@ -68,7 +68,7 @@ void hooks::Show(Snapshot& to, const Moment&) {
 
 std::optional<int> hooks::Call(std::string_view token) {
     if (token.empty()) return std::nullopt;
-    change now(shared);
+    change edit(shared);
     std::optional<int> called;
     // Compares all, so that the time tells nothing; the first match counts.
     for (int n = Count(); n >= 1; n--) {
@@ -76,9 +76,9 @@ std::optional<int> hooks::Call(std::string_view token) {
     }
     if (!called) return std::nullopt;
     shared.state.Hooks[*called].Called = shared.clock.Now().Wall;
-    now.Save();
-    now.Log(Format("hook {}: called", *called));
-    now.Then([button = of(buttons, *called)] { button->Press(); });
+    edit.Save();
+    edit.Log(Format("hook {}: called", *called));
+    edit.Then([button = of(buttons, *called)] { button->Press(); });
     return called;
 }
 
@@ -87,10 +87,10 @@ std::string hooks::newToken() const { return Hex(shared.random.Octets(16)); }
 // The app can request a new token, but not choose it.
 Result<void> hooks::renew(int hook, const std::string& wish) {
     if (!wish.empty()) return im::Status::ConstraintError;
-    change now(shared);
+    change edit(shared);
     shared.state.Hooks[hook] = {.Token = newToken()};
-    now.Save();
-    announce(now, hook, {token});
+    edit.Save();
+    announce(edit, hook, {token});
     return {};
 }
 

@@ -39,7 +39,7 @@ compares::compares(core& shared, values& values)
         member("margin", Margin, &Compare::Margin, {.Type = "uint", .Max = max, .Scale = 100}),
     });
     for (int n = 1; n <= Count(); n++) {
-        contacts.push_back(std::make_shared<cluster::BooleanState>(!read(n).Holds));
+        contacts.push_back(std::make_shared<cluster::BooleanState>(!copyOf(n).Holds));
     }
     from.Follow([this](const Moment& now, change& after)
                     REQUIRES(this->shared.mutex) { update(now, after); });
@@ -50,13 +50,13 @@ Result<void> compares::Add(const AddEndpoint& add, const Moment&) {
     return {};
 }
 
-Compare compares::kept(int compare) const { return recordOf(shared.state.Compares, compare); }
+Compare compares::current(int compare) const { return recordOf(shared.state.Compares, compare); }
 
-Result<void> compares::keep(int compare, const Compare& next, change& after) {
+Result<void> compares::apply(int compare, const Compare& next, change& after) {
     TRY(parseSource(next.A));
     TRY(parseSource(next.B));
     auto record = next;
-    if (next != kept(compare)) record.Holds = false;
+    if (next != current(compare)) record.Holds = false;
     shared.state.Compares[compare] = record;
     after.Save();
     from.Held();
@@ -67,17 +67,17 @@ Result<void> compares::keep(int compare, const Compare& next, change& after) {
 
 void compares::update(const Moment& now, change& after) {
     for (int n = 1; n <= Count(); n++) {
-        const auto compare = kept(n);
+        const auto compare = current(n);
         const auto a = valueOf(compare.A, now);
         const auto b = compare.B.empty() ? 0 : valueOf(compare.B, now);
-        const bool holds = of(lastAnswers, n).Stands(a && b, now.Mono)
-                               ? compare.Holds
-                               : isMet(compare, a, b, compare.Holds);
+        auto& last = of(lastAnswers, n);
+        last.Update(a && b, now.Mono);
+        const bool holds = last.Stands() ? compare.Holds : isMet(compare, a, b, compare.Holds);
         if (holds != compare.Holds) {
             shared.state.Compares[n].Holds = holds;
             after.Save();
         }
-        after.Show([this, n]() REQUIRES(shared.mutex) { return kept(n).Holds; },
+        after.Show([this, n]() REQUIRES(shared.mutex) { return current(n).Holds; },
                    [contact = of(contacts, n)](bool open) { contact->Set(!open); });
     }
 }

@@ -17,8 +17,8 @@ public:
     Result<void> Add(const AddEndpoint& add, const Moment& start) override;
 
 private:
-    Compare kept(int compare) const REQUIRES(shared.mutex) override;
-    Result<void> keep(int compare, const Compare& next, change& after)
+    Compare current(int compare) const REQUIRES(shared.mutex) override;
+    Result<void> apply(int compare, const Compare& next, change& after)
         REQUIRES(shared.mutex) override;
     void update(const Moment& now, change& after) REQUIRES(shared.mutex);
     std::optional<double> valueOf(const std::string& source, const Moment& now) const

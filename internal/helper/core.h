@@ -61,11 +61,11 @@ auto& of(List& list, int accessory) {
 // A change of the helper's state. It holds the mutex while it exists. Its destructor releases the
 // mutex, and then does everything else in the order of the calls:
 //
-//     change now(shared);
+//     change edit(shared);
 //     shared.state.Timers[n].Deadline = at;
-//     now.Save();
-//     now.Log(Format("timer {}: waiting {} s", n, seconds));
-//     now.Then([button] { button->Press(); });
+//     edit.Save();
+//     edit.Log(Format("timer {}: waiting {} s", n, seconds));
+//     edit.Then([button] { button->Press(); });
 //
 // Use clusters only in Then and Show: they call back, and the callbacks take the mutex.
 class SCOPED_CAPABILITY change {

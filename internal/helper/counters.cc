@@ -73,9 +73,9 @@ bool counters::NeedsTicks() const {
     });
 }
 
-Counter counters::kept(int counter) const { return recordOf(shared.state.Counters, counter); }
+Counter counters::current(int counter) const { return recordOf(shared.state.Counters, counter); }
 
-Result<void> counters::keep(int counter, const Counter& next, change& after) {
+Result<void> counters::apply(int counter, const Counter& next, change& after) {
     shared.state.Counters[counter] = next;
     after.Save();
     report(counter, shared.clock.Now().Mono, after);
@@ -84,25 +84,25 @@ Result<void> counters::keep(int counter, const Counter& next, change& after) {
 }
 
 void counters::press(int counter) {
-    change now(shared);
+    change edit(shared);
     const MonoTime at = shared.clock.Now().Mono;
     of(tallies, counter).Presses.push_back(at);
     of(tallies, counter).Held = true;
-    now.Log(Format("counter {}: {}", counter, count(counter, at)));
-    report(counter, at, now);
+    edit.Log(Format("counter {}: {}", counter, count(counter, at)));
+    report(counter, at, edit);
 }
 
 void counters::reset(int counter) {
-    change now(shared);
+    change edit(shared);
     of(tallies, counter).Presses.clear();
     of(tallies, counter).Held = true;
-    now.Log(Format("counter {}: reset", counter));
-    report(counter, shared.clock.Now().Mono, now);
+    edit.Log(Format("counter {}: reset", counter));
+    report(counter, shared.clock.Now().Mono, edit);
 }
 
 size_t counters::count(int counter, MonoTime now) {
     auto& counted = of(tallies, counter).Presses;
-    const std::chrono::seconds window(kept(counter).Window);
+    const std::chrono::seconds window(current(counter).Window);
     const auto isOver = [&] {
         return counted.size() > maxPresses ||
                (window.count() > 0 && !counted.empty() && now - counted.front() >= window);
@@ -112,7 +112,7 @@ size_t counters::count(int counter, MonoTime now) {
 }
 
 void counters::report(int counter, MonoTime now, change& after) {
-    const bool reached = static_cast<int64_t>(count(counter, now)) >= kept(counter).Target;
+    const bool reached = static_cast<int64_t>(count(counter, now)) >= current(counter).Target;
     if (std::exchange(of(tallies, counter).Reached, reached) == reached) return;
     after.Show([this, counter]() REQUIRES(shared.mutex) { return of(tallies, counter).Reached; },
                [contact = of(all, counter).Reached](bool open) { contact->Set(!open); });

@@ -31,8 +31,8 @@ private:
         bool Held = false;  // a plug must be turned off again
     };
 
-    Counter kept(int counter) const REQUIRES(shared.mutex) override;
-    Result<void> keep(int counter, const Counter& next, change& after)
+    Counter current(int counter) const REQUIRES(shared.mutex) override;
+    Result<void> apply(int counter, const Counter& next, change& after)
         REQUIRES(shared.mutex) override;
     void press(int counter);
     void reset(int counter);

@@ -36,21 +36,23 @@ dateRanges::dateRanges(core& shared)
       lastAnswers(static_cast<size_t>(Count()), lastAnswer(std::chrono::hours(24))) {
     offer({
         setting(
-            "from", From, {.Type = "day"}, [this](int n) { return read(&State::Dates, n).From; },
+            "from", From, {.Type = "day"}, [this](int n) { return copyOf(&State::Dates, n).From; },
             [this](int n, int64_t day) { return setEnd(n, &Dates::From, day); }),
         setting(
-            "until", Until, {.Type = "day"}, [this](int n) { return read(&State::Dates, n).Until; },
+            "until", Until, {.Type = "day"},
+            [this](int n) { return copyOf(&State::Dates, n).Until; },
             [this](int n, int64_t day) { return setEnd(n, &Dates::Until, day); }),
     });
     for (int n = 1; n <= Count(); n++) {
-        contacts.push_back(std::make_shared<cluster::BooleanState>(read(&State::Dates, n).InRange));
+        contacts.push_back(
+            std::make_shared<cluster::BooleanState>(copyOf(&State::Dates, n).InRange));
     }
 }
 
 Result<void> dateRanges::Add(const AddEndpoint& add, const Moment& start) {
     for (int n = 1; n <= Count(); n++) TRY(addFirst(add, n, contactSensor, {of(contacts, n)}));
-    change now(shared);
-    Tick(start, now);
+    change edit(shared);
+    Tick(start, edit);
     return {};
 }
 
@@ -59,22 +61,22 @@ Result<void> dateRanges::Set(int n, const Dates& days) {
     if (!isDay(days.From) || !isDay(days.Until)) {
         return Errorf("{} to {} aren't days as MMDD", days.From, days.Until);
     }
-    change now(shared);
+    change edit(shared);
     auto& range = shared.state.Dates[n];
     range.From = days.From;
     range.Until = days.Until;
-    renew(n, now);
-    announce(now, n, {From, Until});
+    renew(n, edit);
+    announce(edit, n, {From, Until});
     return {};
 }
 
 // For controllers, which write one end at a time. 0 clears it.
 Result<void> dateRanges::setEnd(int n, int64_t Dates::*end, int64_t day) {
     if (day != 0 && !isDay(day)) return im::Status::ConstraintError;
-    change now(shared);
+    change edit(shared);
     shared.state.Dates[n].*end = day;
-    renew(n, now);
-    announce(now, n, {end == &Dates::From ? From : Until});
+    renew(n, edit);
+    announce(edit, n, {end == &Dates::From ? From : Until});
     return {};
 }
 
@@ -89,7 +91,9 @@ void dateRanges::judge(int n, const Moment& now, change& after) {
     const auto range = recordOf(shared.state.Dates, n);
     if (isSet(range) && now.Wall < EarliestPresent) return;
     const bool isBehind = range.Since > now.Wall;
-    if (of(lastAnswers, n).Stands(!isBehind, now.Mono)) return;
+    auto& last = of(lastAnswers, n);
+    last.Update(!isBehind, now.Mono);
+    if (last.Stands()) return;
     const auto today = shared.config.Location.At(now.Wall);
     const bool is = contains(range, today.Month * 100 + today.Day);
     if (is == range.InRange && range.Since.has_value() == isSet(range) && !isBehind) return;

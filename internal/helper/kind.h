@@ -85,9 +85,9 @@ protected:
     // The constructor calls it if the accessories have settings.
     void offer(std::vector<setting> settings);
 
-    // A copy of the accessory's record in the state.
+    // The accessory's record in the state, for callers who don't hold the mutex.
     template <class Record>
-    Record read(std::map<int, Record> State::*records, int accessory) const {
+    Record copyOf(std::map<int, Record> State::*records, int accessory) const {
         const MutexLock lock(shared.mutex);
         return recordOf(shared.state.*records, accessory);
     }
@@ -120,22 +120,23 @@ class recordKind : public kind {
 protected:
     using kind::kind;
 
-    virtual Record kept(int accessory) const REQUIRES(shared.mutex) = 0;
+    virtual Record current(int accessory) const REQUIRES(shared.mutex) = 0;  // its record
     // Stores a changed record and applies its effects, or refuses it.
-    virtual Result<void> keep(int accessory, const Record& next, change& after)
+    virtual Result<void> apply(int accessory, const Record& next, change& after)
         REQUIRES(shared.mutex) = 0;
 
-    Record read(int accessory) const {
+    // The same for callers who don't hold the mutex.
+    Record copyOf(int accessory) const {
         const MutexLock lock(shared.mutex);
-        return kept(accessory);
+        return current(accessory);
     }
 
     // Reads, changes and stores the record under one lock, so that no concurrent write is lost.
-    Result<void> edit(int accessory, const std::function<void(Record& record)>& how) {
-        change now(shared);
-        Record next = kept(accessory);
+    Result<void> modify(int accessory, const std::function<void(Record& record)>& how) {
+        change edit(shared);
+        Record next = current(accessory);
         how(next);
-        return keep(accessory, next, now);
+        return apply(accessory, next, edit);
     }
 
     // The setting for this member.
@@ -143,9 +144,9 @@ protected:
     setting member(std::string role, uint32_t attribute, Value Record::*which,
                    ManifestSetting form) {
         return {std::move(role), attribute, std::move(form),
-                [this, which](int accessory) -> settingValue { return read(accessory).*which; },
+                [this, which](int accessory) -> settingValue { return copyOf(accessory).*which; },
                 [this, which](int accessory, const Value& value) {
-                    return edit(accessory, [&](Record& record) { record.*which = value; });
+                    return modify(accessory, [&](Record& record) { record.*which = value; });
                 }};
     }
 };

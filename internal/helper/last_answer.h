@@ -13,12 +13,12 @@ class lastAnswer {
 public:
     explicit lastAnswer(Duration longest = std::chrono::hours(2)) : longest(longest) {}
 
-    // Pass whether the new answer is known. From then on the last answer no longer counts.
-    bool Stands(bool known, MonoTime now) {
+    // Call it for each new answer. The last one stands until a new one is known.
+    void Update(bool known, MonoTime now) {
         if (!since) since = now;
         over = over || known || now - *since >= longest;
-        return !over;
     }
+    bool Stands() const { return !over; }
 
 private:
     Duration longest;

@@ -28,11 +28,11 @@ modes::modes(core& shared)
     offer({
         setting(
             "names", Names, {.Type = "string", .MaxBytes = 256},
-            [this](int n) { return JoinTexts(read(&State::Modes, n).Names, "\n"); },
+            [this](int n) { return JoinTexts(copyOf(&State::Modes, n).Names, "\n"); },
             [this](int n, const std::string& lines) { return rename(n, lines); }),
         setting(
             "current", Current, {.Type = "uint", .Max = states},
-            [this](int n) { return read(&State::Modes, n).Current; },
+            [this](int n) { return copyOf(&State::Modes, n).Current; },
             [this](int n, int64_t state) { return choose(n, static_cast<int>(state)); }),
     });
     const MutexLock lock(shared.mutex);
@@ -63,13 +63,13 @@ int modes::current(int mode) const {
 }
 
 void modes::switched(int mode, int state, bool on) {
-    change now(shared);
-    if (on || current(mode) == state) enter(mode, on ? state : 0, now);
+    change edit(shared);
+    if (on || current(mode) == state) enter(mode, on ? state : 0, edit);
 }
 
 Result<void> modes::choose(int mode, int state) {
-    change now(shared);
-    enter(mode, state, now);
+    change edit(shared);
+    enter(mode, state, edit);
     return {};
 }
 
@@ -98,10 +98,10 @@ Result<void> modes::rename(int mode, const std::string& lines) {
         for (const auto line : Split(lines, '\n')) next.emplace_back(line);
     }
     if (next.size() > states) return im::Status::ConstraintError;
-    change now(shared);
+    change edit(shared);
     shared.state.Modes[mode].Names = std::move(next);
-    now.Save();
-    announce(now, mode, {Names});
+    edit.Save();
+    announce(edit, mode, {Names});
     return {};
 }
 

@@ -29,10 +29,10 @@ numbers::numbers(core& shared)
         member("max", Max, &Number::Max, {.Type = "int", .Min = -max, .Max = max}),
         member("unit", Unit, &Number::Unit, {.Type = "string", .MaxBytes = 16}),
         setting("value", Attribute::Value, {.Type = "int", .Min = -max, .Max = max},
-                [this](int n) { return numberAt(read(n)); }),
+                [this](int n) { return numberAt(copyOf(n)); }),
     });
     for (int n = 1; n <= Count(); n++) {
-        const auto record = read(n);
+        const auto record = copyOf(n);
         const auto level = static_cast<uint8_t>(std::clamp<int64_t>(record.Level, 1, 254));
         const auto on = std::make_shared<cluster::OnOff>(record.On, shared.clock);
         lights.push_back({on, cluster::LevelControl::New(on, level, shared.clock)});
@@ -52,28 +52,28 @@ Result<void> numbers::Add(const AddEndpoint& add, const Moment&) {
 std::optional<Reading> numbers::Value(int number) const {
     if (!has(number)) return std::nullopt;
     const auto at = changed.find(number);
-    return Reading{static_cast<double>(numberAt(kept(number))),
+    return Reading{static_cast<double>(numberAt(current(number))),
                    at == changed.end() ? MonoTime() : at->second};
 }
 
 void numbers::turned(int number, bool on) {
-    change now(shared);
-    auto next = kept(number);
+    change edit(shared);
+    auto next = current(number);
     next.On = on;
-    store(number, next, now);
+    store(number, next, edit);
 }
 
 void numbers::dimmed(int number, uint8_t level) {
-    change now(shared);
-    auto next = kept(number);
+    change edit(shared);
+    auto next = current(number);
     next.Level = level;
-    store(number, next, now);
-    announce(now, number, {Attribute::Value});
+    store(number, next, edit);
+    announce(edit, number, {Attribute::Value});
 }
 
-Number numbers::kept(int number) const { return recordOf(shared.state.Numbers, number); }
+Number numbers::current(int number) const { return recordOf(shared.state.Numbers, number); }
 
-Result<void> numbers::keep(int number, const Number& next, change& after) {
+Result<void> numbers::apply(int number, const Number& next, change& after) {
     if (next.Min >= next.Max) return im::Status::ConstraintError;
     store(number, next, after);
     announce(after, number, {Min, Max, Unit, Attribute::Value});
@@ -81,7 +81,7 @@ Result<void> numbers::keep(int number, const Number& next, change& after) {
 }
 
 void numbers::store(int number, const Number& next, change& after) {
-    const auto before = kept(number);
+    const auto before = current(number);
     if (next == before) return;
     if (next.Level != before.Level || next.Min != before.Min || next.Max != before.Max) {
         changed[number] = shared.clock.Now().Mono;

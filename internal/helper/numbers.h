@@ -25,8 +25,8 @@ private:
         std::shared_ptr<cluster::LevelControl> Level;
     };
 
-    Number kept(int number) const REQUIRES(shared.mutex) override;
-    Result<void> keep(int number, const Number& next, change& after)
+    Number current(int number) const REQUIRES(shared.mutex) override;
+    Result<void> apply(int number, const Number& next, change& after)
         REQUIRES(shared.mutex) override;
     void store(int number, const Number& next, change& after) REQUIRES(shared.mutex);
     void turned(int number, bool on);

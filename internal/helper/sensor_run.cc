@@ -39,26 +39,52 @@ Duration longestUnknown(const Sensor& settings) {
 
 }  // namespace
 
-sensorRun::sensorRun(const Sensor& saved)
-    : Yes(saved.Yes),
-      last(longestUnknown(saved)),
-      earlier(std::chrono::seconds(saved.On)),
-      earlierDay(saved.Day.value_or(WallTime())) {}
+onToday::onToday(const Sensor& saved)
+    : earlier(std::chrono::seconds(saved.On)), earlierDay(saved.Day.value_or(WallTime())) {}
 
-void sensorRun::Keep(Sensor& to) const {
-    to.Yes = Yes;
+void onToday::Keep(Sensor& to) const {
     to.On = std::chrono::floor<std::chrono::seconds>(on + earlier).count();
     to.Day.reset();
     if (to.On > 0) to.Day = earlier > Duration() ? earlierDay : today;
 }
 
+Duration onToday::Count(bool isOn, const Moment& now, const zone::Zone& zone) {
+    Duration more = onSince ? now.Mono - *onSince : Duration(0);
+    const WallTime midnight = zone.Midnight(now.Wall);
+    const Duration sinceMidnight = now.Wall - midnight;
+    if (!counting) counting = now.Mono;
+    // A different midnight is a new day. But if less time than since midnight was counted, somebody
+    // has only set the clock, and everything counted can be today's.
+    if (std::exchange(today, midnight) != midnight && now.Mono - *counting > sinceMidnight) {
+        counting = now.Mono - sinceMidnight;
+        on = Duration(0);
+        more = std::min(more, sinceMidnight);
+    }
+    on += more;
+    onSince = isOn ? std::optional(now.Mono) : std::nullopt;
+    // It is still the day before the restart, even if the clock is behind. That ends after a day.
+    sameDay.Update(midnight > earlierDay, now.Mono);
+    if (!sameDay.Stands()) earlier = {};
+    return on + earlier;
+}
+
+sensorRun::sensorRun(const Sensor& saved)
+    : Yes(saved.Yes), last(longestUnknown(saved)), timeOn(saved) {}
+
+void sensorRun::Keep(Sensor& to) const {
+    to.Yes = Yes;
+    timeOn.Keep(to);
+}
+
 void sensorRun::Evaluate(const Sensor& settings, const std::vector<std::optional<double>>& values,
                          const Moment& now, const zone::Zone& zone) {
-    const bool before = Yes && last.Stands(false, now.Mono);
+    last.Update(false, now.Mono);
+    const bool before = Yes && last.Stands();
     Figure.reset();
     Yes = false;
     if (!values.empty()) judge(settings, values, before, now, zone);
-    if (last.Stands(Figure.has_value(), now.Mono)) Yes = before;
+    last.Update(Figure.has_value(), now.Mono);
+    if (last.Stands()) Yes = before;
 }
 
 // `before` is the answer from before the restart, until there is a figure.
@@ -75,7 +101,12 @@ void sensorRun::judge(const Sensor& settings, const std::vector<std::optional<do
             break;
         case Rising:
         case Falling: return change(settings, mean, now.Mono);
-        case OnToday: return onToday(settings, values.front().value_or(0) != 0, now, zone);
+        case OnToday: {
+            const Duration on = timeOn.Count(values.front().value_or(0) != 0, now, zone);
+            Figure = hours(on).count();
+            Yes = on >= span(settings);
+            return;
+        }
         case Below:
         case Above: return stayed(settings, mean, before, now.Mono);
         default: return;
@@ -97,28 +128,6 @@ void sensorRun::change(const Sensor& settings, std::optional<double> mean, MonoT
     Figure = (*mean - samples.front().Value) / hours(age).count();
     const double wanted = threshold(settings);
     Yes = settings.Function == Rising ? *Figure >= wanted : -*Figure >= wanted;
-}
-
-// A source that was on counts as on until the next evaluation. A new day starts at its midnight.
-void sensorRun::onToday(const Sensor& settings, bool isOn, const Moment& now,
-                        const zone::Zone& zone) {
-    Duration more = onSince ? now.Mono - *onSince : Duration(0);
-    const WallTime midnight = zone.Midnight(now.Wall);
-    const Duration sinceMidnight = now.Wall - midnight;
-    if (!counting) counting = now.Mono;
-    // A different midnight is a new day. But if less time than since midnight was counted, somebody
-    // has only set the clock, and everything counted can be today's.
-    if (std::exchange(today, midnight) != midnight && now.Mono - *counting > sinceMidnight) {
-        counting = now.Mono - sinceMidnight;
-        on = Duration(0);
-        more = std::min(more, sinceMidnight);
-    }
-    on += more;
-    onSince = isOn ? std::optional(now.Mono) : std::nullopt;
-    // It is still the day before the restart, even if the clock is behind. That ends after a day.
-    if (!sameDay.Stands(midnight > earlierDay, now.Mono)) earlier = {};
-    Figure = hours(on + earlier).count();
-    Yes = on + earlier >= span(settings);
 }
 
 void sensorRun::stayed(const Sensor& settings, std::optional<double> mean, bool before,

@@ -11,6 +11,28 @@
 
 namespace tarnwel::helper {
 
+// How long a source has been on today. A restart of the program doesn't change that.
+class onToday {
+public:
+    onToday() = default;
+    explicit onToday(const Sensor& saved);
+
+    void Keep(Sensor& to) const;  // stores what the constructor needs after the next restart
+
+    // Gives the time until now. A source that was on counts as on until the next call. A new day
+    // starts at its midnight.
+    Duration Count(bool isOn, const Moment& now, const zone::Zone& zone);
+
+private:
+    WallTime today;                    // its midnight
+    std::optional<MonoTime> counting;  // the start of counting
+    Duration on{};
+    std::optional<MonoTime> onSince;  // or since the last call, if it was on then
+    Duration earlier{};               // the time on before the restart
+    WallTime earlierDay;              // the midnight before that
+    lastAnswer sameDay{std::chrono::hours(24)};
+};
+
 // The results of a made-up sensor since its settings last changed. Time spans come from the
 // monotonic clock; the wall clock only says when a day begins.
 class sensorRun {
@@ -36,19 +58,11 @@ private:
     void judge(const Sensor& settings, const std::vector<std::optional<double>>& values,
                bool before, const Moment& now, const zone::Zone& zone);
     void change(const Sensor& settings, std::optional<double> mean, MonoTime now);
-    void onToday(const Sensor& settings, bool on, const Moment& now, const zone::Zone& zone);
     void stayed(const Sensor& settings, std::optional<double> mean, bool before, MonoTime now);
 
     lastAnswer last;
     std::deque<sample> samples;  // for Rising and Falling, oldest first
-    // For OnToday.
-    WallTime today;                    // its midnight
-    std::optional<MonoTime> counting;  // the start of counting
-    Duration on{};
-    std::optional<MonoTime> onSince;  // or since the last evaluation, if it was on then
-    Duration earlier{};               // the time on before the restart
-    WallTime earlierDay;              // the midnight before that
-    lastAnswer sameDay{std::chrono::hours(24)};
+    onToday timeOn;
     // For Below and Above: since when the value has been beyond the threshold.
     std::optional<MonoTime> since;
 };

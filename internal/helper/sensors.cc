@@ -32,7 +32,7 @@ sensors::sensors(core& shared, values& values)
                 [this](int n) { return figure(n); }),
     });
     for (int n = 1; n <= Count(); n++) {
-        const auto saved = read(n);
+        const auto saved = copyOf(n);
         runs.emplace_back(saved);
         all.push_back({std::make_shared<cluster::TemperatureMeasurement>(),
                        std::make_shared<cluster::BooleanState>(!saved.Yes)});
@@ -50,9 +50,9 @@ Result<void> sensors::Add(const AddEndpoint& add, const Moment&) {
     return {};
 }
 
-Sensor sensors::kept(int sensor) const { return recordOf(shared.state.Sensors, sensor); }
+Sensor sensors::current(int sensor) const { return recordOf(shared.state.Sensors, sensor); }
 
-Result<void> sensors::keep(int sensor, const Sensor& next, change& after) {
+Result<void> sensors::apply(int sensor, const Sensor& next, change& after) {
     TRY(parseSources(next.Sources));
     of(runs, sensor) = {};
     auto& record = shared.state.Sensors[sensor];
@@ -68,7 +68,7 @@ Result<void> sensors::keep(int sensor, const Sensor& next, change& after) {
 void sensors::update(const Moment& now, change& after) {
     from.Held();
     for (int n = 1; n <= Count(); n++) {
-        const auto settings = kept(n);
+        const auto settings = current(n);
         std::vector<std::optional<double>> values;
         if (const auto sources = parseSources(settings.Sources)) {
             for (const auto& source : *sources) values.push_back(from.Of(source, now));

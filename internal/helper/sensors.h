@@ -23,8 +23,8 @@ private:
         std::shared_ptr<cluster::BooleanState> No;
     };
 
-    Sensor kept(int sensor) const REQUIRES(shared.mutex) override;
-    Result<void> keep(int sensor, const Sensor& next, change& after)
+    Sensor current(int sensor) const REQUIRES(shared.mutex) override;
+    Result<void> apply(int sensor, const Sensor& next, change& after)
         REQUIRES(shared.mutex) override;
     void update(const Moment& now, change& after) REQUIRES(shared.mutex);
     settingValue figure(int sensor) const;  // in hundredths

@@ -44,21 +44,21 @@ timers::timers(core& shared)
     offer({
         setting(
             "seconds", Length, {.Type = "uint", .Min = 1, .Max = maxSeconds, .Unit = "s"},
-            [this](int n) { return read(&State::Timers, n).Seconds; },
+            [this](int n) { return copyOf(&State::Timers, n).Seconds; },
             [this](int n, int64_t value) { return Set(n, {.Seconds = value}); }),
         setting(
             "label", Label, {.Type = "string", .MaxBytes = maxLabel},
-            [this](int n) { return read(&State::Timers, n).Label; },
+            [this](int n) { return copyOf(&State::Timers, n).Label; },
             [this](int n, const std::string& value) { return Set(n, {.Label = value}); }),
         setting("remaining", Remaining, {.Type = "uint", .Max = maxSeconds, .Unit = "s"},
                 [this](int n) { return std::min(remaining(n), maxSeconds); }),
         setting(
             "random", Random, {.Type = "uint", .Max = maxSeconds, .Unit = "s"},
-            [this](int n) { return read(&State::Timers, n).Random; },
+            [this](int n) { return copyOf(&State::Timers, n).Random; },
             [this](int n, int64_t value) { return Set(n, {.Random = value}); }),
         setting(
             "repeat", Repeat, {.Type = "uint", .Max = 1},
-            [this](int n) { return int64_t{read(&State::Timers, n).Repeat}; },
+            [this](int n) { return int64_t{copyOf(&State::Timers, n).Repeat}; },
             [this](int n, int64_t value) { return Set(n, {.Repeat = value == 1}); }),
     });
     for (int n = 1; n <= Count(); n++) {
@@ -69,7 +69,7 @@ timers::timers(core& shared)
                 stop(n);
             }
         };
-        const bool runs = read(&State::Timers, n).Deadline.has_value();
+        const bool runs = copyOf(&State::Timers, n).Deadline.has_value();
         accessories.push_back(
             {ownSwitch(shared, runs, switched), std::make_shared<cluster::Switch>()});
     }
@@ -100,7 +100,7 @@ Result<void> timers::Set(int n, const timerSettings& wanted) {
         return Errorf("duration {} s is out of range 1 to {}", *wanted.Seconds, maxSeconds);
     }
 
-    change now(shared);
+    change edit(shared);
     Timer timer = recordOf(shared.state.Timers, n);
     std::vector<uint32_t> changed;
     const auto set = [&](Attribute attribute, auto& value, const auto& next) {
@@ -115,8 +115,8 @@ Result<void> timers::Set(int n, const timerSettings& wanted) {
     set(Repeat, timer.Repeat, wanted.Repeat);
     if (changed.empty()) return {};
     shared.state.Timers[n] = std::move(timer);
-    now.Save();
-    announce(now, n, std::move(changed));
+    edit.Save();
+    announce(edit, n, std::move(changed));
     return {};
 }
 
@@ -134,10 +134,10 @@ void timers::showRunning(int n, change& after) {
 }
 
 void timers::start(int n) {
-    change now(shared);
+    change edit(shared);
     if (recordOf(shared.state.Timers, n).Seconds < 1) {
-        now.Log(Format("timer {}: timer has no duration", n));
-        showRunning(n, now);
+        edit.Log(Format("timer {}: timer has no duration", n));
+        showRunning(n, edit);
         return;
     }
     Timer& timer = shared.state.Timers[n];
@@ -145,24 +145,24 @@ void timers::start(int n) {
     const auto wait = drawWait(timer);
     run(n, timer, shared.clock.Now(), wait);
     timer.Ended.reset();
-    now.Save();
-    now.Log(Format("timer {}: waiting {} s", n, std::chrono::floor<seconds>(wait).count()));
-    showRunning(n, now);
-    announce(now, n, {Remaining});
+    edit.Save();
+    edit.Log(Format("timer {}: waiting {} s", n, std::chrono::floor<seconds>(wait).count()));
+    showRunning(n, edit);
+    announce(edit, n, {Remaining});
 }
 
 bool timers::stop(int n) {
-    change now(shared);
+    change edit(shared);
     if (!recordOf(shared.state.Timers, n).Deadline) return false;
     Timer& timer = shared.state.Timers[n];
     timer.Deadline.reset();
     timer.Ended = shared.clock.Now().Wall;
     timer.Stopped = true;
     ends.erase(n);
-    now.Save();
-    now.Log(Format("timer {}: stopped", n));
-    showRunning(n, now);
-    announce(now, n, {Remaining});
+    edit.Save();
+    edit.Log(Format("timer {}: stopped", n));
+    showRunning(n, edit);
+    announce(edit, n, {Remaining});
     return true;
 }
 

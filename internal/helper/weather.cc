@@ -62,7 +62,7 @@ setting weather::place(const char* role, uint32_t attribute, int64_t Weather::*w
                            .Scale = scale,
                            .Manage = true});
     setting.Set = [this, which](int n, int64_t value) {
-        return edit(n, [&](Weather& settings) {
+        return modify(n, [&](Weather& settings) {
             settings.*which = value;
             settings.Set = true;
         });
@@ -83,14 +83,14 @@ void weather::Show(Snapshot& to, const Moment&) {
     to.State.Weather->Longitude = 0;
 }
 
-Weather weather::kept(int) const {
+Weather weather::current(int) const {
     auto settings = shared.state.Weather.value_or(Weather());
     if (settings.RainHours == 0) settings.RainHours = usualRainHours;
     return settings;
 }
 
-Result<void> weather::keep(int accessory, const Weather& next, change& after) {
-    const auto before = kept(accessory);
+Result<void> weather::apply(int accessory, const Weather& next, change& after) {
+    const auto before = current(accessory);
     const bool moved = next.Latitude != before.Latitude || next.Longitude != before.Longitude ||
                        next.Set != before.Set;
     if (moved) {
@@ -124,14 +124,14 @@ void weather::Run(const Context& context, http::Client& client) {
 }
 
 Result<void> weather::fetch(const Context& context, http::Client& client) {
-    const auto settings = read(1);
+    const auto settings = copyOf(1);
     if (!settings.Set) return {};
     TRY(const auto got,
         fetchForecast(context, client, meteo::Site(), settings, shared.config.Location));
-    change now(shared);
-    if (kept(1) != settings) return {};  // the settings have changed since the request
+    change edit(shared);
+    if (current(1) != settings) return {};  // the settings have changed since the request
     last = got;
-    Report(got.At, now);
+    Report(got.At, edit);
     return {};
 }
 
@@ -150,7 +150,8 @@ Outlook weather::outlook() const { return shared.state.Outlook.value_or(Outlook(
 void weather::Report(const Moment& now, change& after) {
     if (Count() == 0) return;
     const auto* from = fresh(now);
-    if (!lastOutlook.Stands(from != nullptr, now.Mono)) {
+    lastOutlook.Update(from != nullptr, now.Mono);
+    if (!lastOutlook.Stands()) {
         const auto next = from != nullptr ? Outlook{from->RainSoon, from->Frost} : Outlook();
         if (next != outlook()) {
             shared.state.Outlook = next;

@@ -29,8 +29,8 @@ public:
     void Report(const Moment& now, change& after) REQUIRES(shared.mutex);
 
 private:
-    Weather kept(int accessory) const REQUIRES(shared.mutex) override;
-    Result<void> keep(int accessory, const Weather& next, change& after)
+    Weather current(int accessory) const REQUIRES(shared.mutex) override;
+    Result<void> apply(int accessory, const Weather& next, change& after)
         REQUIRES(shared.mutex) override;
     Result<void> fetch(const Context& context, http::Client& client);
     setting place(const char* role, uint32_t attribute, int64_t Weather::*which, int64_t max);

@@ -804,6 +804,46 @@ TEST_F(Mirror, AFadeGoesOnAfterARestart) {
     }
 }
 
+TEST_F(Mirror, AFadeGoesOnAfterAnOutage) {
+    const auto power = hap::On();
+    const auto brightness = hap::Brightness();
+    const struct {
+        uint32_t command;
+        int to;
+        int before, away;  // seconds
+        const char* written;
+    } cases[] = {
+        {moveToLevel, 127, 3, 2, "8=78 8=71 8=64 8=57 8=50"},
+        {moveToLevel, 127, 3, 60, "8=50"},
+        {moveToLevel, 127, 9, 2, "8=50"},
+        {moveToLevelWithOnOff, 0, 3, 60, "25=false"},
+        {moveToLevelWithOnOff, 0, 9, 2, "25=false"},
+    };
+    for (const auto& c : cases) {
+        power->Update(true);
+        brightness->Update(100);
+        startWith(service::Lightbulb, {power, brightness});
+        invoke(levelControl, c.command, With(c.to, 100, 0, 0));
+        const auto pass = [&](int seconds) {
+            for (int i = 0; i < seconds; i++) {
+                mirror->Sync();
+                clock.Advance(1s);
+            }
+        };
+        pass(c.before);
+        written();
+        accessory->Lost();
+        pass(c.away);
+        EXPECT_EQ(written(), "");
+        accessory->Answered();
+        pass(10);
+        EXPECT_EQ(written(), c.written) << c.before;
+        start();
+        clock.Advance(1min);
+        EXPECT_EQ(written(), "") << "it is over";
+    }
+}
+
 TEST_F(Mirror, ALightMayLoseItsBrightnessDuringAFade) {
     const auto power = hap::On();
     power->Update(true);

@@ -164,7 +164,8 @@ int percentOf(uint8_t level) { return std::max((level * 100 + maxLevel / 2) / ma
 // stay in the clusters until the light is on, unless HomeKit's values change first.
 //
 // The clusters count the time of a light that was turned on for a while, and fade. They forget both
-// after a restart, and the time also after an off that the device refused. So the ends are saved.
+// after a restart, the time also after an off that the device refused, and the fade when the device
+// is away. So the ends are saved.
 class switched final : public device {
 public:
     switched(const hap::Service& service, Clock& clock);
@@ -182,6 +183,7 @@ private:
     // With `onlyNew` it writes nothing that HomeKit shows already: a small step of a fade, or what
     // Matter has shown all along.
     std::optional<write> levelWrite(uint8_t wanted, bool onlyNew);
+    bool endsFade(int percent) const;  // whether the saved fade ends with this brightness
     void copyLevel(bool lit);
     void keepLimits();
 
@@ -295,15 +297,21 @@ std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew) {
         return {};
     }
     levelWaits = false;
-    if (!level->Moving()) limits->set(fadeKey(), {});
     const int target = percentOf(wanted);
+    if (!level->Moving() && !endsFade(target)) limits->set(fadeKey(), {});
     if (onlyNew && target == percent()) return {};
     const auto endTransition = [this](bool refused) {
         if (!refused) return;
-        limits->set(fadeKey(), {});
+        // A device that is away fades on when it is back.
+        if (brightness->Presence() == hap::Presence::There) limits->set(fadeKey(), {});
         level->Set(levelOf(percent()));
     };
     return write{brightness, target, Format("dimming to {}%", target), endTransition};
+}
+
+bool switched::endsFade(int percent) const {
+    const auto fade = limits->get(fadeKey());
+    return fade && fade->level > 0 && percentOf(fade->level) == percent;
 }
 
 void switched::copy() {
@@ -339,7 +347,10 @@ void switched::keepLimits() {
 }
 
 void switched::wrote(const write& what) {
-    if (what.to == brightness) seenPercent = percent();
+    if (what.to == brightness) {
+        seenPercent = percent();
+        if (!level->Moving() && endsFade(what.value.WholeOr())) limits->set(fadeKey(), {});
+    }
     // What changes when it turns on comes from the device itself.
     if (color && what.to != on) color->wrote();
 }

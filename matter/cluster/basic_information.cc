@@ -112,6 +112,14 @@ Result<void> BasicInformation::Write(const dm::Ctx& ctx, uint32_t attribute,
     if (attribute != NodeLabel && attribute != Location) return im::Status::UnsupportedWrite;
     TRY(auto text, WrittenString(value, attribute == NodeLabel ? maxLabelSize : 2));
     if (attribute == Location && text.size() != 2) return im::Status::ConstraintError;
+    write(attribute, std::move(text));
+    ctx.AnswerWhenSaved();
+    return {};
+}
+
+void BasicInformation::SetLocation(std::string country) { write(Location, std::move(country)); }
+
+void BasicInformation::write(uint32_t attribute, std::string text) {
     const MutexLock order(writing);
     MutexLock lock(mutex);
     (attribute == NodeLabel ? nodeLabel : location) = std::move(text);
@@ -120,8 +128,6 @@ Result<void> BasicInformation::Write(const dm::Ctx& ctx, uint32_t attribute,
     lock.Unlock();
     Subscribers().Changed({attribute});
     if (OnChange) OnChange(labelNow, locationNow);
-    ctx.AnswerWhenSaved();
-    return {};
 }
 
 void BasicInformation::SetLabels(std::string keptLabel, std::string keptLocation) {

@@ -25,13 +25,15 @@ public:
 
     explicit BasicInformation(Product product) : product(std::move(product)) {}
 
-    // Called with both labels after a controller wrote one of them. Calls come one at a time and
+    // Called with both labels after a controller set one of them. Calls come one at a time and
     // may wait for the disk; the cluster can be read meanwhile. Set it before the cluster is in
     // use.
     std::function<void(const std::string& nodeLabel, const std::string& location)> OnChange;
 
     // Restores the saved labels.
     void SetLabels(std::string nodeLabel, std::string location);
+    // A controller has set the country in another way. OnChange is called.
+    void SetLocation(std::string country);
 
     const dm::Info& Info() const override;
     Result<void> Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) override;
@@ -39,6 +41,8 @@ public:
     void Bind(const dm::Notifier& notifier) override;
 
 private:
+    void write(uint32_t attribute, std::string text);
+
     const Product product;
 
     Mutex writing;  // keeps OnChange's calls in order; taken before `mutex`

@@ -72,28 +72,22 @@ void Identify::set(uint16_t seconds) {
             timer.Stop();
         }
     }
-    tell(before, seconds);
+    if (before != seconds) tell(before, seconds);
 }
 
+// Subscribers don't hear of each second, only of the last.
 void Identify::step() {
-    uint16_t before = 0;
-    uint16_t after = 0;
     {
         const MutexLock lock(mutex);
         if (!timer.Take() || left == 0) return;
-        before = left;
-        after = --left;
-        if (after > 0) timer.Start(std::chrono::seconds(1));
+        if (--left > 0) return timer.Start(std::chrono::seconds(1));
     }
-    tell(before, after);
+    tell(1, 0);
 }
 
-// Subscribers don't hear of each second.
 void Identify::tell(uint16_t before, uint16_t after) {
-    const bool turned = (before == 0) != (after == 0);
-    if (!turned && after <= before) return;
     Subscribers().Changed({IdentifyTime});
-    if (turned && OnIdentify) OnIdentify(after > 0);
+    if (OnIdentify && (before == 0) != (after == 0)) OnIdentify(after > 0);
 }
 
 }  // namespace tarnwel::cluster

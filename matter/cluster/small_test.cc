@@ -48,9 +48,10 @@ TEST_F(Clusters, IdentifyReportsItsStartAndEnd) {
     EXPECT_EQ(heard, "on off ");
     EXPECT_EQ(probe.Write(0, Uint(5)), "ok");
     EXPECT_EQ(probe.Invoke(0, seconds(20)), "ok");
+    EXPECT_EQ(probe.Invoke(0, seconds(3)), "ok");
     EXPECT_EQ(probe.Invoke(0, seconds(0)), "ok");
     clock.Advance(1min);
-    EXPECT_EQ(probe.Told(), "0x0 0x0 0x0");
+    EXPECT_EQ(probe.Told(), "0x0 0x0 0x0 0x0");
     EXPECT_EQ(heard, "on off on off ");
     EXPECT_EQ(probe.Invoke(0x40, seconds(1)), "im: INVALID_COMMAND");
     EXPECT_EQ(probe.Invoke(0x40,

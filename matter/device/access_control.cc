@@ -72,6 +72,14 @@ Result<std::vector<tlv::Node>> members(const tlv::Node& from, uint8_t field, siz
     return std::vector(found.begin(), found.end());
 }
 
+// Numbers consist of a maker's and the maker's own; the standard's come without a maker.
+constexpr bool isMaker(uint32_t number) { return number >> 16 <= 0xFFF4; }
+constexpr bool isCluster(uint32_t id) {
+    const uint32_t own = id & 0xFFFF;
+    return id <= 0x7FFF || (id > 0xFFFF && isMaker(id) && own >= 0xFC00 && own != 0xFFFF);
+}
+constexpr bool isDeviceType(uint32_t id) { return isMaker(id) && (id & 0xFFFF) <= 0xBFFF; }
+
 Result<Target> decodeTarget(const tlv::Node& from) {
     if (from->Type != tlv::Type::Struct) return im::Status::ConstraintError;
     Target target;
@@ -79,7 +87,10 @@ Result<Target> decodeTarget(const tlv::Node& from) {
     TRY(target.Endpoint, optional<uint16_t>(from, 1));
     TRY(target.DeviceType, optional<uint32_t>(from, 2));
     const bool any = target.Cluster || target.Endpoint || target.DeviceType;
-    if (!any || (target.Endpoint && target.DeviceType)) return im::Status::ConstraintError;
+    if (!any || (target.Endpoint && target.DeviceType) || target.Endpoint == 0xFFFF ||
+        !isCluster(target.Cluster.value_or(0)) || !isDeviceType(target.DeviceType.value_or(0))) {
+        return im::Status::ConstraintError;
+    }
     return target;
 }
 
@@ -114,6 +125,26 @@ Result<ACLEntry> decodeEntry(const tlv::Node& from, uint8_t fabric) {
         entry.Targets.push_back(target);
     }
     return entry;
+}
+
+enum kind : uint8_t { changed, added, removed };
+
+void record(change& edit, const dm::Subject& by, kind what, const ACLEntry& entry) {
+    const bool isNode = by.AuthMode == dm::AuthMode::CASE;
+    edit.emit(accessControlID, EntryChanged,
+              cluster::Struct([isNode, node = by.NodeID, what, entry](tlv::Writer& to) {
+                  if (isNode) {
+                      to.Uint(1, node);
+                      to.Null(2);
+                  } else {  // a commissioner, who only has a passcode
+                      to.Null(1);
+                      to.Uint(2, 0);
+                  }
+                  to.Uint(3, what);
+                  write(to, 4, entry, true);
+                  to.Uint(fabricIndexTag, entry.FabricIndex);
+              }),
+              entry.FabricIndex);
 }
 
 // The access lists of all fabrics.
@@ -191,7 +222,6 @@ public:
 
 private:
     using entries = std::vector<ACLEntry>;
-    enum kind : uint8_t { changed, added, removed };
 
     static bool hasAdministrator(const entries& list) {
         return std::ranges::any_of(list, [](const ACLEntry& entry) {
@@ -239,30 +269,22 @@ private:
             }
         }
     }
-
-    static void record(change& edit, const dm::Subject& by, kind what, const ACLEntry& entry) {
-        const bool isNode = by.AuthMode == dm::AuthMode::CASE;
-        edit.emit(accessControlID, EntryChanged,
-                  cluster::Struct([isNode, node = by.NodeID, what, entry](tlv::Writer& to) {
-                      if (isNode) {
-                          to.Uint(1, node);
-                          to.Null(2);
-                      } else {  // a commissioner, who only has a passcode
-                          to.Null(1);
-                          to.Uint(2, 0);
-                      }
-                      to.Uint(3, what);
-                      write(to, 4, entry, true);
-                      to.Uint(fabricIndexTag, entry.FabricIndex);
-                  }),
-                  entry.FabricIndex);
-    }
 };
 
 }  // namespace
 
 std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> shared) {
     return std::make_shared<accessControl>(std::move(shared));
+}
+
+void addAdministrator(change& edit, core& shared, const dm::Subject& by, uint8_t fabric,
+                      uint64_t administrator) {
+    shared.acl.push_back({.FabricIndex = fabric,
+                          .Privilege = dm::Privilege::Administer,
+                          .AuthMode = dm::AuthMode::CASE,
+                          .Subjects = {administrator}});
+    edit.tell(accessControlID, {attribute::ACL});
+    record(edit, by, added, shared.acl.back());
 }
 
 }  // namespace tarnwel::device

@@ -170,6 +170,12 @@ TEST_F(AccessControlTest, RefusesInvalidEntries) {
         {"empty target", with(target({}, {}, {})), constraint},
         {"endpoint and type", with(target({}, 1, 2)), constraint},
         {"no endpoint number", with(target({}, 0x10000, {})), constraint},
+        {"no endpoint", with(target({}, 0xFFFF, {})), constraint},
+        {"no standard cluster", with(target(0x8000, {}, {})), constraint},
+        {"no maker's cluster", with(target(0xFFF10006, {}, {})), constraint},
+        {"no maker", with(target(0xFFFFFC00, {}, {})), constraint},
+        {"no device type", with(target({}, {}, 0xC000)), constraint},
+        {"no maker's device type", with(target({}, {}, 0xFFFFFFFF)), constraint},
         {"four targets", with(repeated(target(6, {}, {}), 4)), constraint},
         {"five entries", list(std::vector(5, entry(View, CASE))), "im: RESOURCE_EXHAUSTED"},
     };
@@ -192,7 +198,9 @@ TEST(AccessControl, AJoiningFabricCanWriteItsList) {
     Person phone;
     home.Own->AdmitCommissioner();
     Controller(0xFAB).Admit(home, phone);
-    home.Cluster(Access).Told();
+    EXPECT_EQ(home.Cluster(Access).Told(),
+              "0x0 event 0x0 {1: null, 2: 0, 3: 1, 4: {1: 5, 2: 2, 3: [171], 4: null, 254: 1}, "
+              "254: 1}");
     EXPECT_EQ(home.Write(phone, Access, ACL, Value(entry(View, CASE, {7})), true), "ok");
     EXPECT_EQ(home.Cluster(Access).Told(),
               "0x0 event 0x0 {1: null, 2: 0, 3: 1, 4: {1: 1, 2: 2, 3: [7], 4: null, 254: 1}, "

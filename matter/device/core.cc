@@ -66,10 +66,6 @@ Result<void> core::restoreFabric(const FabricState& saved) {
     }
     auto identity = identityOf(saved);
     if (!identity) return Wrap(Format("device: fabric {}", index), identity.error());
-    if (saved.GroupKeySets.size() > maxKeySets || saved.GroupKeyMap.size() > maxGroupKeys ||
-        saved.Groups.size() > maxGroups) {
-        return Errorf("device: fabric {} has too many groups or key sets", index);
-    }
     fabrics.push_back({.kept = saved, .identity = *std::move(identity)});
     return {};
 }

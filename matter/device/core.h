@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <initializer_list>
 #include <map>
@@ -49,11 +50,6 @@ inline constexpr std::chrono::seconds longestFailSafe{900};
 
 // Where the device may be used.
 enum location : uint8_t { indoors, outdoors, anywhere };
-
-// Limits of one fabric.
-inline constexpr size_t maxKeySets = 3;  // besides the IPK
-inline constexpr size_t maxGroupKeys = 4;
-inline constexpr size_t maxGroups = 4;
 
 // A fabric that the node belongs to or is joining.
 struct fabric {
@@ -109,6 +105,8 @@ public:
 
     fabric* find(uint8_t index) REQUIRES(mutex);  // nullptr for 0 too
     uint8_t freeIndex() REQUIRES(mutex);          // for the next fabric; 0: none is free
+    // The most groups of a fabric, and also the most keys for them.
+    size_t maxGroups() const REQUIRES(mutex) { return 4 * std::max<size_t>(groupEndpoints, 1); }
     // The first key takes effect.
     Result<void> setIPK(fabric& of, KeySet keys) REQUIRES(mutex);
     void removeFabric(change& edit, uint8_t index) REQUIRES(mutex);
@@ -131,6 +129,7 @@ public:
     uint8_t regulatory GUARDED_BY(mutex) = anywhere;
     std::string country GUARDED_BY(mutex) = "XX";
     uint64_t breadcrumb GUARDED_BY(mutex) = 0;
+    size_t groupEndpoints GUARDED_BY(mutex) = 0;  // those that can join groups
     std::optional<device::failSafe> failSafe GUARDED_BY(mutex);
     std::optional<openWindow> window GUARDED_BY(mutex);
     std::map<uint32_t, dm::Notifier> notifiers GUARDED_BY(mutex);  // of the root's clusters
@@ -233,6 +232,9 @@ protected:
 };
 
 std::shared_ptr<dm::Cluster> newAccessControl(std::shared_ptr<core> shared);
+// Gives a new fabric its first administrator.
+void addAdministrator(change& edit, core& shared, const dm::Subject& by, uint8_t fabric,
+                      uint64_t administrator) REQUIRES(shared.mutex);
 std::shared_ptr<dm::Cluster> newGeneralCommissioning(std::shared_ptr<core> shared);
 std::shared_ptr<dm::Cluster> newAdminCommissioning(std::shared_ptr<core> shared);
 std::shared_ptr<dm::Cluster> newOperationalCredentials(std::shared_ptr<core> shared);

@@ -217,7 +217,7 @@ TEST_F(RenewalTest, Refuses) {
     home.Ask(owner, General, ArmFailSafe, With(60, 1));
     EXPECT_EQ(home.Ask(owner, Credentials, UpdateNOC, With(Nonce)), missingCSR);
     home.Ask(owner, Credentials, CSRRequest, With(Nonce));
-    EXPECT_EQ(home.Ask(owner, Credentials, UpdateNOC, With(Nonce)), missingCSR)
+    EXPECT_EQ(home.Ask(owner, Credentials, UpdateNOC, With(Nonce)), "im: CONSTRAINT_ERROR")
         << "the key is for another fabric";
     const auto key = KeyOf(home.Ask(owner, Credentials, CSRRequest, With(Nonce, true)));
     const Controller other(0xFAC);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "base/clock.h"
@@ -52,6 +53,8 @@ struct Config {
     // Commissioners are no longer welcome: close the PASE sessions.
     std::function<void()> ClosePASE;
     std::function<void()> OnFabrics;  // see Device::Fabrics
+    // A commissioner has told where the device is: "DE". Called before that is answered.
+    std::function<void(const std::string& country)> OnCountry;
     std::function<void(uint8_t fabric)> OnFabricRemoved;
     std::function<void(uint8_t fabric)> OnCommissioned;
     std::function<void()> OnFailSafeExpired;  // a commissioner's unfinished work was undone

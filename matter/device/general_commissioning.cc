@@ -121,12 +121,15 @@ private:
         if (country.size() != 2) return im::Status::ConstraintError;
         if (location > anywhere) return answer(SetRegulatoryConfig, outcome::ValueOutsideRange);
 
-        change edit(*shared, &ctx);
-        shared->regulatory = location;
-        shared->country = country;
-        shared->breadcrumb = breadcrumb;
-        edit.save();
-        edit.tell(generalCommissioningID, {attribute::RegulatoryConfig, attribute::Breadcrumb});
+        {
+            change edit(*shared, &ctx);
+            shared->regulatory = location;
+            shared->country = country;
+            shared->breadcrumb = breadcrumb;
+            edit.save();
+            edit.tell(generalCommissioningID, {attribute::RegulatoryConfig, attribute::Breadcrumb});
+        }
+        if (shared->config.OnCountry) shared->config.OnCountry(country);
         return answer(SetRegulatoryConfig, outcome::OK);
     }
 

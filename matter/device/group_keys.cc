@@ -152,8 +152,10 @@ Result<void> groupKeys::Read(const dm::Ctx& ctx, uint32_t attribute, tlv::Writer
                 }
             });
             return {};
-        case MaxGroupsPerFabric: to.Uint(tag, maxGroups); return {};
-        case MaxGroupKeysPerFabric: to.Uint(tag, maxKeySets + 1); return {};  // with the IPK
+        case MaxGroupsPerFabric: to.Uint(tag, shared->maxGroups()); return {};
+        case MaxGroupKeysPerFabric:
+            to.Uint(tag, shared->maxGroups() + 1);  // with the IPK
+            return {};
         default: return im::Status::UnsupportedAttribute;
     }
 }
@@ -175,7 +177,7 @@ Result<void> groupKeys::Write(const dm::Ctx& ctx, uint32_t attribute, const dm::
     if (value.Append) next = own->kept.GroupKeyMap;
     for (const GroupKey& key : entries) {
         if (std::ranges::find(next, key) != next.end()) return im::Status::Failure;
-        if (next.size() >= maxGroupKeys) return im::Status::ResourceExhausted;
+        if (next.size() >= shared->maxGroups()) return im::Status::ResourceExhausted;
         next.push_back(key);
     }
     own->kept.GroupKeyMap = std::move(next);
@@ -210,7 +212,7 @@ Result<dm::Response> groupKeys::writeSet(const dm::Ctx& ctx, const tlv::Node& fi
     }
     if (auto* const same = findSet(*own, set.ID)) {
         *same = std::move(set);
-    } else if (own->kept.GroupKeySets.size() < maxKeySets) {
+    } else if (own->kept.GroupKeySets.size() < shared->maxGroups()) {
         own->kept.GroupKeySets.push_back(std::move(set));
     } else {
         return im::Status::ResourceExhausted;

@@ -152,7 +152,7 @@ im::Status groups::add(const dm::Ctx& ctx, uint16_t id, const std::string& name)
     auto& table = own->kept.Groups;
     auto group = std::ranges::find(table, id, &Group::ID);
     if (group == table.end()) {
-        if (table.size() >= maxGroups) return im::Status::ResourceExhausted;
+        if (table.size() >= shared->maxGroups()) return im::Status::ResourceExhausted;
         group = table.insert(group, {.ID = id});
     }
     group->Name = name;
@@ -204,6 +204,10 @@ Result<dm::Response> groups::memberships(const dm::Ctx& ctx, const tlv::Node& fi
 }  // namespace
 
 std::shared_ptr<dm::Cluster> Device::Groups(std::function<bool()> identifying) const {
+    {
+        const MutexLock lock(inside->mutex);
+        inside->groupEndpoints++;
+    }
     return std::make_shared<groups>(inside, std::move(identifying));
 }
 

@@ -100,22 +100,34 @@ TEST_F(GroupsTest, ALampJoinsAGroup) {
     EXPECT_TRUE(home.Own->GroupReceptions().empty());
 }
 
-TEST_F(GroupsTest, Limits) {
-    home.Ask(owner, Keys, Write, keySet(42));
-    home.Write(owner, Keys, KeyMap, keyMap({{1, 42}, {2, 42}, {3, 42}, {4, 42}}));
+// A hub may make a group for each room, each with a key of its own.
+TEST_F(GroupsTest, FourForEachEndpoint) {
+    constexpr uint32_t maxGroups = 2, maxKeySets = 3;
+    EXPECT_EQ(home.Read(owner, Keys, maxGroups) + home.Read(owner, Keys, maxKeySets), "89");
+    for (int room = 1; room <= 9; room++) {
+        const bool fits = room <= 8;
+        const auto* const want = fits ? "ok" : "im: RESOURCE_EXHAUSTED";
+        EXPECT_EQ(home.Ask(owner, Keys, Write, keySet(room)), want) << room;
+        const auto entry = *keyMap({{room, room}}).Kids().begin();
+        EXPECT_EQ(home.Write(owner, Keys, KeyMap, entry, true), want) << room;
+        if (!fits) continue;
+        EXPECT_EQ(lamp->Invoke(Add, With(room, "sixteen octets!!")),
+                  Format("0x0 {{0: 0, 1: {}}}", room));
+    }
+    home.Write(owner, Keys, KeyMap, keyMap({{8, 8}, {9, 8}}));
+    EXPECT_EQ(lamp->Invoke(Add, With(9, "")), "0x0 {0: 137, 1: 9}");
+    EXPECT_EQ(plug->Invoke(Add, With(8, "")), "0x0 {0: 0, 1: 8}");
+    const Trial again(home.Kept);
+    EXPECT_EQ(again.Own->GroupReceptions().size(), 1U);
+}
+
+TEST_F(GroupsTest, WrongArguments) {
     EXPECT_EQ(lamp->Invoke(Add, With(0, "")), "0x0 {0: 135, 1: 0}");
     EXPECT_EQ(lamp->Invoke(View, With(0)), R"(0x1 {0: 135, 1: 0, 2: ""})");
     EXPECT_EQ(lamp->Invoke(Add, With(1, "seventeen octets!")), "0x0 {0: 135, 1: 1}");
     EXPECT_EQ(lamp->Invoke(Add, With(0x10000, "")), "im: INVALID_COMMAND");
     EXPECT_EQ(lamp->Invoke(Membership, someOf({0x10000})), "im: INVALID_COMMAND");
     EXPECT_EQ(lamp->Invoke(Membership), "im: INVALID_COMMAND");
-    for (int group = 1; group <= 4; group++) {
-        EXPECT_EQ(lamp->Invoke(Add, With(group, "sixteen octets!!")),
-                  Format("0x0 {{0: 0, 1: {}}}", group));
-    }
-    home.Write(owner, Keys, KeyMap, keyMap({{4, 42}, {5, 42}}));
-    EXPECT_EQ(lamp->Invoke(Add, With(5, "")), "0x0 {0: 137, 1: 5}");
-    EXPECT_EQ(plug->Invoke(Add, With(4, "")), "0x0 {0: 0, 1: 4}");
 }
 
 TEST_F(GroupsTest, JoinOnlyWhileIdentifying) {
@@ -152,8 +164,7 @@ TEST_F(GroupsTest, KeySets) {
         {"one key", keySet(1), "ok"},
         {"two keys", keySet(2, {{epoch, 1}, {epoch, 5}, {}}), "ok"},
         {"three keys", keySet(3, {{epoch, 1}, {epoch, 5}, {epoch, 6}}), "ok"},
-        {"a fourth set", keySet(4), "im: RESOURCE_EXHAUSTED"},
-        {"one of the three again", keySet(3, {{epoch, 8}, {}, {}}), "ok"},
+        {"one of them again", keySet(3, {{epoch, 8}, {}, {}}), "ok"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(home.Ask(owner, Keys, Write, c.fields), c.want) << c.name;
@@ -192,7 +203,6 @@ TEST_F(GroupsTest, KeyMap) {
         {"no group", {{0, 1}}, "im: CONSTRAINT_ERROR"},
         {"the fabric's own key", {{1, 0}}, "im: CONSTRAINT_ERROR"},
         {"twice the same", {{2, 1}, {2, 1}}, "im: FAILURE"},
-        {"five", {{1, 1}, {2, 1}, {3, 1}, {4, 1}, {5, 1}}, "im: RESOURCE_EXHAUSTED"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(home.Write(owner, Keys, KeyMap, keyMap(c.entries)), c.want) << c.name;

@@ -296,12 +296,8 @@ Result<dm::Response> operationalCredentials::addNOC(const dm::Ctx& ctx, cluster:
         {.kept = std::move(next), .identity = std::move(identity), .joining = true});
     pending = {.fabric = index, .limit = pending.limit, .hasNOC = true};
     if (ctx.Session != nullptr) ctx.Session->BindFabric(index);
-    shared->acl.push_back({.FabricIndex = index,
-                           .Privilege = dm::Privilege::Administer,
-                           .AuthMode = dm::AuthMode::CASE,
-                           .Subjects = {admin}});
+    addAdministrator(edit, *shared, ctx.Subject, index, admin);
     edit.tellFabrics();
-    edit.tell(accessControlID, {attribute::ACL});
     return nocResponse(verdict::OK, index);
 }
 
@@ -316,7 +312,8 @@ Result<dm::Response> operationalCredentials::updateNOC(const dm::Ctx& ctx, clust
     if (pending.hasNOC || !pending.root.empty()) return im::Status::ConstraintError;
     auto* const own = shared->find(ctx.Subject.FabricIndex);
     if (own == nullptr) return nocResponse(verdict::InvalidFabricIndex);
-    if (!pending.key || !pending.keyIsForUpdate) return nocResponse(verdict::MissingCSR);
+    if (!pending.key) return nocResponse(verdict::MissingCSR);
+    if (!pending.keyIsForUpdate) return im::Status::ConstraintError;
     FabricState next = own->kept;
     next.NOC = noc;
     next.ICAC = icac;

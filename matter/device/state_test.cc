@@ -73,8 +73,6 @@ TEST_F(RestoreTest, RefusesDamage) {
          "device: fabric 1 has no IPK"},
         {[](State& state) { state.Fabrics[0].Key.back() ^= 1; },
          "device: fabric 1: sigma: key does not match the NOC"},
-        {[](State& state) { state.Fabrics[0].Groups.resize(5); },
-         "device: fabric 1 has too many groups or key sets"},
         {[](State& state) { state.ACL[0].FabricIndex = 9; },
          "device: ACL entry for unknown fabric 9"},
         {[](State& state) { state.NextIndex = 255; }, "device: bad next fabric index 255"},

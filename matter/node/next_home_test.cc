@@ -86,9 +86,7 @@ TEST_F(NextHome, ReadsNoneOfTheStrangersEvents) {
     ASSERT_EQ(rewriteAccessList(stranger), "ok");
     clock.Advance(60s);
     ASSERT_EQ(home.Commission(node->Address(), Passcode), "ok");
-    EXPECT_EQ(home.Read(changes), "");
-    ASSERT_EQ(rewriteAccessList(home), "ok");
-    EXPECT_EQ(home.Read(changes), "event 0/0x1f/0x0");
+    EXPECT_EQ(home.Read(changes), "event 0/0x1f/0x0") << "its own entry";
 }
 
 }  // namespace

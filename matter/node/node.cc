@@ -84,6 +84,7 @@ device::Config Node::deviceConfig() {
         transport->DropStaleResumptions();
         advertise();
     };
+    own.OnCountry = [this](const std::string& country) { config.Basic->SetLocation(country); };
     own.OnFabricRemoved = [this](uint8_t fabric) { forget(fabric); };
     own.OnCommissioned = [this](uint8_t fabric) {
         config.Logf("node: commissioned on fabric {}", fabric);

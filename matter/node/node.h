@@ -14,6 +14,7 @@
 #include "base/mutex.h"
 #include "base/threads.h"
 #include "matter/advertise/advertise.h"
+#include "matter/cluster/basic_information.h"
 #include "matter/device/device.h"
 #include "matter/server/server.h"
 #include "matter/transport/node.h"
@@ -23,7 +24,7 @@ namespace tarnwel::node {
 
 struct Config {
     // Clusters of the root endpoint; the device adds the others.
-    std::shared_ptr<dm::Cluster> Basic;
+    std::shared_ptr<cluster::BasicInformation> Basic;
     std::shared_ptr<dm::Cluster> Network;
     std::shared_ptr<dm::Cluster> Diagnostics;  // optional
     attest::Credentials Attestation;

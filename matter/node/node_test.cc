@@ -148,6 +148,15 @@ TEST_F(NodeTest, KnownOctets) {
     EXPECT_TRUE(plug->On());
 }
 
+TEST_F(NodeTest, TheCountryThatAHubSetsIsItsLocation) {
+    Trial home(clock, disk);
+    ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+    constexpr uint32_t general = 0x30, setRegulatoryConfig = 2;
+    EXPECT_EQ(hub.Invoke(0, general, setRegulatoryConfig, With(1, "DE", 0)),
+              R"(0x3 {0: 0, 1: ""})");
+    EXPECT_EQ(hub.Read({.Attributes = {matter::Attribute(0, 0x28, 6)}}), R"(0/0x28/0x6 = "DE")");
+}
+
 TEST_F(NodeTest, NeedsItsClustersAndAPasscode) {
     const auto socket = *net::UdpSocket::Open({.Bind = {net::Address::Loopback6(), 0}});
     Config config{.Network = std::make_shared<cluster::Ethernet>("lo"),

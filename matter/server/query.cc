@@ -179,7 +179,7 @@ public:
     void AddAttributes();
     void AddChanged(const std::set<dm::Path>& dirty);
     void AddEventStatuses();
-    uint64_t AddEvents(uint64_t first);
+    void AddEvents(uint64_t first);
 
 private:
     using clusterSet = std::set<std::pair<uint16_t, uint32_t>>;
@@ -263,9 +263,8 @@ void collector::AddEventStatuses() {
     }
 }
 
-uint64_t collector::AddEvents(uint64_t first) {
-    if (wanted.EventRequests.empty()) return first;
-    for (const auto& filter : wanted.EventFilters) first = std::max(first, filter.EventMin);
+void collector::AddEvents(uint64_t first) {
+    if (wanted.EventRequests.empty()) return;
     auto [events, next] = node.Events(first);
     for (auto& event : events) {
         if (pathOf(wanted, event) == nullptr || !readable.MayHear(event)) continue;
@@ -277,13 +276,20 @@ uint64_t collector::AddEvents(uint64_t first) {
                  .EpochTimestamp = event.Epoch,
                  .Data = event.Data.empty() ? Copy(im::EmptyStruct) : std::move(event.Data)}});
     }
-    return next;
+    to.SkipEventsTo(next);
 }
 
 }  // namespace
 
-bool isEmpty(const im::Query& wanted) {
-    return wanted.AttributeRequests.empty() && wanted.EventRequests.empty();
+Result<void> checkPaths(const im::Query& wanted) {
+    if (wanted.AttributeRequests.empty() && wanted.EventRequests.empty()) return Error("no paths");
+    const auto isScattered = [](const im::AttributePath& path) {
+        return !path.Cluster && path.Attribute && !dm::IsGlobal(*path.Attribute);
+    };
+    if (std::ranges::any_of(wanted.AttributeRequests, isScattered)) {
+        return Error("one attribute of all clusters");
+    }
+    return {};
 }
 
 void dropCovered(im::Query& wanted) {
@@ -309,20 +315,26 @@ bool mayRead(const sharedState& shared, const std::shared_ptr<transport::Session
     return view(shared, subjectOf(*by)).ShowsAnyOf(wanted);
 }
 
-uint64_t collect(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
-                 const im::Query& wanted, report& to) {
+uint64_t firstEventOf(const im::Query& wanted) {
+    uint64_t first = 0;
+    for (const auto& filter : wanted.EventFilters) first = std::max(first, filter.EventMin);
+    return first;
+}
+
+void collect(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
+             const im::Query& wanted, report& to) {
     collector all(shared, by, wanted, to);
     all.AddAttributes();
     all.AddEventStatuses();
-    return all.AddEvents(0);
+    all.AddEvents(firstEventOf(wanted));
 }
 
-uint64_t collectNews(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
-                     const im::Query& wanted, const std::set<dm::Path>& dirty, uint64_t firstEvent,
-                     report& to) {
+void collectNews(const sharedState& shared, const std::shared_ptr<transport::Session>& by,
+                 const im::Query& wanted, const std::set<dm::Path>& dirty, uint64_t firstEvent,
+                 report& to) {
     collector news(shared, by, wanted, to);
     news.AddChanged(dirty);
-    return news.AddEvents(firstEvent);
+    news.AddEvents(firstEvent);
 }
 
 }  // namespace tarnwel::server

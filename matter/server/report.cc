@@ -67,6 +67,7 @@ void report::Add(const dm::Path& path, im::StatusIB status) {
 
 void report::Add(const im::EventReport& event) {
     place(&im::ReportData::EventReports, im::Encode(event));
+    if (event.Data) nextEvent = event.Data->EventNumber + 1;
 }
 
 void report::place(std::vector<im::Value> im::ReportData::*among, Result<im::Value> block) {
@@ -75,8 +76,8 @@ void report::place(std::vector<im::Value> im::ReportData::*among, Result<im::Val
     }
     if (used + block->size() > room) {
         last.MoreChunkedMessages = true;
-        full.push_back(last.Marshal());
-        if (full.back()) full.back()->shrink_to_fit();
+        full.push_back({last.Marshal(), nextEvent});
+        if (auto& octets = full.back().octets) octets->shrink_to_fit();
         last = {.SubscriptionID = last.SubscriptionID};
         used = 0;
     }
@@ -84,14 +85,19 @@ void report::place(std::vector<im::Value> im::ReportData::*among, Result<im::Val
     (last.*among).push_back(*std::move(block));
 }
 
-Result<void> report::Send(const Context& context, const conversation& on) && {
+Result<void> report::Send(const Context& context, const conversation& on,
+                          const std::function<void(uint64_t nextEvent)>& confirmed) && {
     for (; !full.empty(); full.pop_front()) {
-        TRY(on.Send(im::Opcode::ReportData, full.front()));
+        TRY(on.Send(im::Opcode::ReportData, full.front().octets));
         TRY(on.AwaitStatus(context));
+        confirmed(full.front().nextEvent);
     }
     last.SuppressResponse = !last.SubscriptionID;
     TRY(on.Send(im::Opcode::ReportData, last.Marshal()));
-    return last.SuppressResponse ? Result<void>() : on.AwaitStatus(context);
+    if (last.SuppressResponse) return {};
+    TRY(on.AwaitStatus(context));
+    confirmed(nextEvent);
+    return {};
 }
 
 }  // namespace tarnwel::server

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <optional>
 
 #include "matter/server/shared.h"
@@ -18,22 +19,32 @@ public:
     void Add(const dm::Path& path, uint32_t version, im::Value value);
     void Add(const dm::Path& path, im::StatusIB status);
     void Add(const im::EventReport& event);
+    void SkipEventsTo(uint64_t number) { nextEvent = number; }  // the peer may not have them
 
     bool Chunked() const { return !full.empty(); }
 
-    // Waits for the peer's status after each message, except after the last one of a read.
-    Result<void> Send(const Context& context, const conversation& on) &&;
+    // Waits for the peer's status after each message, except after the last one of a read. After
+    // each status, it passes the number of the first event that isn't confirmed yet to `confirmed`.
+    Result<void> Send(
+        const Context& context, const conversation& on,
+        const std::function<void(uint64_t nextEvent)>& confirmed = [](uint64_t) {}) &&;
 
 private:
+    struct message {
+        Result<Bytes> octets;
+        uint64_t nextEvent;
+    };
+
     void addEntries(const dm::Path& path, im::AttributeData list);
     void addWhole(const dm::Path& path, Result<im::Value> block);
     void place(std::vector<im::Value> im::ReportData::*among, Result<im::Value> block);
 
     const sharedState& shared;
     const size_t room;  // for the blocks of one message
-    std::deque<Result<Bytes>> full;
+    std::deque<message> full;
     im::ReportData last;
     size_t used = 0;  // by the blocks of the last message
+    uint64_t nextEvent = 0;
 };
 
 }  // namespace tarnwel::server

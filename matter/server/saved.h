@@ -25,6 +25,9 @@ struct Saved {
     bool FabricFiltered = false;
     std::vector<im::AttributePath> Attributes;
     std::vector<im::EventPath> Events;
+    // The first event that the subscriber hasn't confirmed. It isn't in the file: no event outlasts
+    // the program.
+    uint64_t NextEvent = 0;
 };
 
 void Describe(json::Fields& fields, Saved& saved);

@@ -179,19 +179,24 @@ im::InvokeResponse invokeOne(const sharedState& shared, request& by,
     return {.Command = im::CommandData{path, *std::move(fields), wanted.Ref}};
 }
 
+Result<im::ReadRequest> parseRead(ByteView payload) {
+    TRY(auto wanted, im::ReadRequest::Unmarshal(payload));
+    TRY(checkPaths(wanted));
+    dropCovered(wanted);
+    return wanted;
+}
+
 // One function handles each kind of request. They are called on the transport's delivery thread,
 // where they must not wait for a peer or the disk. With `timed` they run on a thread of
 // handleTimed, and the conversation is kept.
 
 // All values are read before the first message leaves.
 void handleRead(sharedState& shared, conversation on, ByteView payload) {
-    auto wanted = im::ReadRequest::Unmarshal(payload);
-    if (wanted && isEmpty(*wanted)) wanted = Error("no paths");
+    const auto wanted = parseRead(payload);
     if (!wanted) {
         on.Log(Format("bad read request: {}", wanted.error()));
         return on.Refuse(im::Status::InvalidAction);
     }
-    dropCovered(*wanted);
     const auto answer = std::make_shared<report>(shared);
     collect(shared, on.Session(), *wanted, *answer);
     if (!answer->Chunked()) {

@@ -46,6 +46,12 @@ TEST_F(ServerTest, StatusesOfConcretePaths) {
         EXPECT_EQ(statuses(report), c.status) << c.path.String() << report;
     }
     EXPECT_EQ(admin->Ask(Opcode::ReadRequest, matter::ReadRequest({})), "1 {0: 128, 255: 12}");
+    // Only what all clusters have can be asked of all.
+    for (const auto& [attribute, answer] : {std::pair{0U, "1 {0: 128"}, {0xFFFDU, "5 {1: ["}}) {
+        const matter::Asked everywhere{.Attributes = {Attribute(1, {}, attribute)}};
+        const auto read = admin->Ask(Opcode::ReadRequest, matter::ReadRequest(everywhere));
+        EXPECT_TRUE(read.starts_with(answer)) << read;
+    }
     EXPECT_EQ(admin->Ask(Opcode::ReportData, {}), "1 {0: 128, 255: 12}");
     EXPECT_NE(log.Last().find("unexpected IM opcode 0x5"), std::string::npos);
     server->Close();

@@ -1,5 +1,6 @@
 #include "matter/server/subscription.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -22,10 +23,12 @@ subscription::subscription(const sharedState& shared, uint32_t id,
       life(shared.life),
       sessionEnd(Session->Lifetime(), [this] { End(Session->Lifetime().Cause()); }),
       ownEnd(life, std::move(onEnd)),
+      nextEvent(firstEventOf(this->wanted)),
       reporting(life, "subscription", [this](const Context&) { makeReport(); }) {}
 
-Result<void> subscription::Prime(const conversation& on) {
-    TRY(reportAll(on));
+Result<void> subscription::Prime(const conversation& on) { return reportAll(on); }
+
+Result<void> subscription::Confirm(const conversation& on) {
     return on.Send(im::Opcode::SubscribeResponse,
                    im::SubscribeResponse{ID, wanted.MaxIntervalCeiling}.Marshal());
 }
@@ -70,15 +73,20 @@ std::set<dm::Path> subscription::take() {
 Result<void> subscription::reportAll(const conversation& on) {
     take();
     report all(shared, ID);
-    nextEvent = collect(shared, Session, wanted, all);
-    return std::move(all).Send(life, on);
+    collect(shared, Session, wanted, all);
+    return send(std::move(all), on);
 }
 
 Result<void> subscription::reportNews() {
     report news(shared, ID);
-    nextEvent = collectNews(shared, Session, wanted, take(), nextEvent, news);
+    collectNews(shared, Session, wanted, take(), nextEvent, news);
     TRY(const auto on, conversation::Open(shared, Session));
-    return std::move(news).Send(life, on);
+    return send(std::move(news), on);
+}
+
+Result<void> subscription::send(report all, const conversation& on) {
+    return std::move(all).Send(
+        life, on, [this](uint64_t next) { nextEvent = std::max<uint64_t>(nextEvent, next); });
 }
 
 // Rights are checked when the report is made.
@@ -112,7 +120,8 @@ Saved subscription::Saved() const {
             .MaxInterval = wanted.MaxIntervalCeiling,
             .FabricFiltered = wanted.FabricFiltered,
             .Attributes = wanted.AttributeRequests,
-            .Events = wanted.EventRequests};
+            .Events = wanted.EventRequests,
+            .NextEvent = nextEvent};
 }
 
 std::string subscription::Intervals() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -7,14 +8,14 @@
 #include <string>
 
 #include "base/late_work.h"
-#include "matter/server/shared.h"
+#include "matter/server/report.h"
 
 namespace tarnwel::server {
 
 // One controller's subscription. It ends with its session, and with the server.
 //
-// Call Prime or Resume first, then Start. Any thread may call the rest. It has a thread only while
-// it reports, for which the destructor waits.
+// Call Prime and Confirm, or Resume, and then Start. Any thread may call the rest. It has a thread
+// only while it reports, for which the destructor waits.
 class subscription {
 public:
     // `onEnd` is called when it ends, for whatever reason. It must not wait.
@@ -22,10 +23,12 @@ public:
                  std::shared_ptr<transport::Session> session, im::SubscribeRequest wanted,
                  std::function<void()> onEnd);
 
-    // Both report everything that it covers: Prime as the answer to its request, Resume to a
-    // subscriber who was called back.
+    // Both report everything that it covers: Prime to a new subscriber, Resume to one who was called
+    // back.
     Result<void> Prime(const conversation& on);
     Result<void> Resume();
+    // Answers the request: from now on, the subscriber relies on it.
+    Result<void> Confirm(const conversation& on);
     // From now on it reports changes, or sends empty reports, until it ends.
     void Start();
 
@@ -46,6 +49,7 @@ private:
     std::set<dm::Path> take();
     Result<void> reportAll(const conversation& on);
     Result<void> reportNews();
+    Result<void> send(report all, const conversation& on);
     void makeReport();
     void plan() REQUIRES(mutex);
 
@@ -56,7 +60,8 @@ private:
     const EndHook sessionEnd;
     const EndHook ownEnd;
 
-    uint64_t nextEvent = 0;  // the first that was not reported; only for the reporting thread
+    // The first that the subscriber hasn't confirmed. Only the reporting thread changes it.
+    std::atomic<uint64_t> nextEvent;
 
     Mutex mutex;
     std::optional<MonoTime> lastReport GUARDED_BY(mutex);  // none before Start

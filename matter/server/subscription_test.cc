@@ -210,6 +210,18 @@ TEST_F(SubscriptionTest, FreesItsPlaceIfNoThreadStarts) {
     establish(*admin, light1, 0, 600);
 }
 
+// After a power cut, the subscriber would wait in vain for reports.
+TEST_F(SubscriptionTest, ItIsOnTheDiskBeforeItIsConfirmed) {
+    size_t onDisk = 0;
+    onFlush = [&] { onDisk = list().size(); };
+    const auto on = admin->Say(Opcode::SubscribeRequest, matter::SubscribeRequest(light1, 0, 600));
+    admin->Hear(on);
+    EXPECT_EQ(onDisk, 0U);
+    Peer::Confirm(on);
+    EXPECT_TRUE(admin->Hear(on).starts_with("4 "));
+    EXPECT_EQ(onDisk, 1U);
+}
+
 TEST_F(SubscriptionTest, SurvivesARestart) {
     establish(*commissioner, light1, 0, 600);
     EXPECT_TRUE(list().empty()) << "not over PASE";
@@ -311,6 +323,46 @@ TEST_F(SubscriptionTest, ASilentSubscriberCanBeCalledBack) {
     }
     light->Set(true);
     EXPECT_NE(back->Hear(back->Called()).find("2: true"), std::string::npos);
+}
+
+// Otherwise a rule that runs when a button is pressed would run once more.
+TEST_F(SubscriptionTest, EachEventIsHeardOnceHoweverOftenTheSubscriberIsCalledBack) {
+    std::vector<uint64_t> presses;
+    const auto press = [&] { presses.push_back(oddCluster->notifier.Emit(0, dm::Priority::Info)); };
+    std::vector<uint64_t> heard;
+    // Confirms so many messages of the next report, and never answers the one after them.
+    const auto hear = [&](Peer& by, int messages) {
+        const auto on = by.Called();
+        ASSERT_TRUE(on);
+        for (; messages > 0; messages--) {
+            const auto told = by.Hear(on);
+            for (const auto number : presses) {
+                if (told.find(Format("1: {},", number)) != std::string::npos) {
+                    heard.push_back(number);
+                }
+            }
+            Peer::Confirm(on);
+        }
+        by.Hear(on);
+        on->Fail(transport::ErrNoAck);
+    };
+
+    establish(*admin, {.Events = {matter::Event(1, oddID, 0, true)}}, 0, 3600);
+    press();
+    hear(*admin, 1);
+    press();
+    hear(*admin, 0);
+    until([&] { return silent == 1; });
+    for (int i = 0; i < 60; i++) press();
+    const auto back = peer(77);
+    for (const int messages : {0, 1, 5}) {
+        const auto saved = server->Pending().at(0);
+        const Thread hub("hub", [&] { hear(*back, messages); });
+        EXPECT_EQ(server->Resume(back->Session, saved).has_value(), messages == 5);
+    }
+    press();
+    hear(*back, 1);
+    EXPECT_EQ(heard, presses);
 }
 
 // Otherwise a controller that subscribes and never answers could fill the memory.

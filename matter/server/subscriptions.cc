@@ -20,7 +20,7 @@ constexpr ptrdiff_t minPerFabric = 3;  // allowed even when the table is full
 
 Result<im::SubscribeRequest> parse(ByteView payload) {
     TRY(auto wanted, im::SubscribeRequest::Unmarshal(payload));
-    if (isEmpty(wanted)) return Error("no paths");
+    TRY(checkPaths(wanted));
     if (wanted.MaxIntervalCeiling < wanted.MinIntervalFloor) return Error("crossed intervals");
     dropCovered(wanted);
     return wanted;
@@ -30,6 +30,7 @@ im::SubscribeRequest requestOf(const Saved& saved) {
     im::SubscribeRequest wanted;
     wanted.AttributeRequests = saved.Attributes;
     wanted.EventRequests = saved.Events;
+    wanted.EventFilters = {{.EventMin = saved.NextEvent}};
     wanted.FabricFiltered = saved.FabricFiltered;
     wanted.MinIntervalFloor = saved.MinInterval;
     wanted.MaxIntervalCeiling = saved.MaxInterval;
@@ -156,24 +157,30 @@ bool subscriptions::makeRoom(const transport::Session& newcomer) {
 }
 
 void subscriptions::begin(const pointer& one, const conversation& on) {
-    const auto primed = one->Prime(on);
-    on.Close();
-    if (!primed) {
+    if (const auto primed = one->Prime(on); !primed) {
+        on.Close();
         on.Log(Format("subscription {:#x}: priming: {}", one->ID, primed.error()));
         return remove(one);
     }
-    establish(one, "established");
+    keep(one);
+    shared.flush();  // the subscriber expects it to survive a power cut
+    if (const auto confirmed = one->Confirm(on); !confirmed) one->End(confirmed.error());
+    on.Close();
+    start(one, "established");
 }
 
-void subscriptions::establish(const pointer& one, const char* how) {
-    shared.log(*one->Session, Format("subscription {:#x} {}, {}", one->ID, how, one->Intervals()));
+void subscriptions::keep(const pointer& one) {
     {
         const MutexLock lock(mutex);
         const auto own = std::ranges::find(table, one, &place::holder);
-        if (own != table.end()) own->live = true;
+        if (own != table.end()) own->kept = true;
         pending.erase(one->ID);
     }
     save();
+}
+
+void subscriptions::start(const pointer& one, const char* how) {
+    shared.log(*one->Session, Format("subscription {:#x} {}, {}", one->ID, how, one->Intervals()));
     one->Start();
     if (one->Ended()) sweeper.Set(Duration::zero());  // it left it alone until now
 }
@@ -194,7 +201,7 @@ void subscriptions::sweep() {
     bool forgotten = false;
     for (auto one = table.begin(); one != table.end();) {
         const auto why = one->holder->Ended();
-        if (!why || !one->live) {
+        if (!why || !one->kept) {
             ++one;
             continue;
         }
@@ -229,7 +236,7 @@ std::vector<Saved> subscriptions::saved() {
     const MutexLock lock(mutex);
     auto all = pending;
     for (const auto& one : table) {
-        if (one.live && one.holder->Session->CASE) all[one.holder->ID] = one.holder->Saved();
+        if (one.kept && one.holder->Session->CASE) all[one.holder->ID] = one.holder->Saved();
     }
     return listOf(all);
 }
@@ -275,11 +282,16 @@ Result<void> subscriptions::Resume(const std::shared_ptr<transport::Session>& se
     }
     if (const auto told = one->Resume(); !told) {
         remove(one);
-        if (isSilence(told.error())) return Detailed(ErrNoAnswer, Format("{:#x}", saved.ID));
+        if (isSilence(told.error())) {
+            const MutexLock lock(mutex);
+            if (pending.contains(saved.ID)) pending[saved.ID] = one->Saved();
+            return Detailed(ErrNoAnswer, Format("{:#x}", saved.ID));
+        }
         Drop(saved.ID);
         return Wrap(Format("server: resuming subscription {:#x}", saved.ID), told.error());
     }
-    establish(one, "resumed");
+    keep(one);
+    start(one, "resumed");
     return {};
 }
 

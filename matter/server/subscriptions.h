@@ -33,7 +33,7 @@ private:
     using pointer = std::shared_ptr<subscription>;
     struct place {
         pointer holder;
-        bool live = false;  // its first report has arrived
+        bool kept = false;  // its first report has arrived, so it is in the saved list
     };
     using places = std::vector<place>;
 
@@ -45,7 +45,8 @@ private:
                 im::SubscribeRequest wanted) REQUIRES(mutex);
 
     void begin(const pointer& one, const conversation& on);
-    void establish(const pointer& one, const char* how);
+    void keep(const pointer& one);
+    void start(const pointer& one, const char* how);
     void remove(const pointer& one);
     places::iterator retire(places::iterator one, const Error& why) REQUIRES(mutex);
     void sweep();
