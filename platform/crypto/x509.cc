@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "base/time_text.h"
 #include "platform/crypto/openssl.h"
 #include "platform/crypto/secret.h"
 
@@ -28,12 +29,12 @@ void addName(X509_NAME* to, int attribute, const std::string& text) {
                                     length, -1, 0) == 1);
 }
 
-// Counted from 1970 in days and seconds: the system's own type of time ends in 2038 on some boards.
+// Passes "20261220011551Z" and no time_t: a 32-bit board's may end in 2038, and it differs between
+// Debian 12 and 13, both of which run one program.
 void setTime(ASN1_TIME* to, WallTime time) {
-    const auto days = std::chrono::floor<std::chrono::days>(time);
-    const auto rest = std::chrono::floor<std::chrono::seconds>(time - days);
-    must(ASN1_TIME_adj(to, 0, static_cast<int>(days.time_since_epoch().count()),
-                       static_cast<long>(rest.count())));
+    auto text = TimeText(std::chrono::floor<std::chrono::seconds>(time));
+    std::erase_if(text, [](char c) { return c == '-' || c == ':' || c == 'T'; });
+    must(ASN1_TIME_set_string_X509(to, text.c_str()) == 1);
 }
 
 WallTime readTime(const ASN1_TIME* from) {

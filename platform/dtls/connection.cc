@@ -315,9 +315,12 @@ void Connection::SendData(ByteView data) {
 }
 
 std::optional<Duration> Connection::ResendIn() const {
-    timeval left{};
-    if (own->established || DTLSv1_get_timeout(own->ssl.get(), &left) != 1) return std::nullopt;
-    return std::chrono::seconds(left.tv_sec) + std::chrono::microseconds(left.tv_usec);
+    if (own->established) return std::nullopt;
+    // The library writes its own timeval. On 32-bit boards its members have 32 bits with Debian 12,
+    // and 64 with 13. So the second or the third word has the microseconds, and the other is 0.
+    alignas(int64_t) int32_t words[4]{};
+    if (SSL_ctrl(own->ssl.get(), DTLS_CTRL_GET_TIMEOUT, 0, words) != 1) return std::nullopt;
+    return std::chrono::seconds(words[0]) + std::chrono::microseconds(words[1] + words[2]);
 }
 
 Result<void> Connection::Resend() {

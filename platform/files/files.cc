@@ -11,6 +11,7 @@
 
 #include "base/text.h"
 #include "platform/files/open.h"
+#include "platform/system/stat.h"
 
 namespace tarnwel::files {
 
@@ -106,24 +107,23 @@ Result<void> setMode(const temporary& file, mode_t mode) {
 }
 
 // Gives the new file the mode of the earlier one and, if this program may, its owner.
-Result<void> keepRights(const temporary& file, const struct stat& earlier) {
-    const bool own = earlier.st_uid == geteuid() && earlier.st_gid == getegid();
-    if (!own && geteuid() == 0 && fchown(file.File.Number(), earlier.st_uid, earlier.st_gid) != 0) {
+Result<void> keepRights(const temporary& file, const struct statx& earlier) {
+    const bool own = earlier.stx_uid == geteuid() && earlier.stx_gid == getegid();
+    if (!own && geteuid() == 0 &&
+        fchown(file.File.Number(), earlier.stx_uid, earlier.stx_gid) != 0) {
         return Failed("chown " + file.Path, errno);
     }
-    return setMode(file, earlier.st_mode & 07777);
+    return setMode(file, earlier.stx_mode & 07777);
 }
 
 }  // namespace
 
 Result<void> Write(const std::string& path, ByteView content, Rights rights) {
     TRY(auto file, temporary::Make(path));
-    struct stat earlier {};
     // A link is replaced; the rights of its target don't count.
-    if (rights == Rights::Keep &&
-        fstatat(file.Parent.Number(), nameOf(path).c_str(), &earlier, AT_SYMLINK_NOFOLLOW) == 0 &&
-        S_ISREG(earlier.st_mode)) {
-        TRY(keepRights(file, earlier));
+    const auto earlier = system::Stat(nameOf(path), file.Parent.Number(), AT_SYMLINK_NOFOLLOW);
+    if (rights == Rights::Keep && earlier && S_ISREG(earlier->stx_mode)) {
+        TRY(keepRights(file, *earlier));
     } else {
         giveToFolderOwner(file.File.Number(), file.Parent.Number());
         TRY(setMode(file, 0600));
@@ -166,9 +166,8 @@ Result<void> RemoveLeftovers(const std::string& folder, Depth depth) {
 
 Result<Descriptor> OpenLog(const std::string& path, size_t max, int mode) {
     TRY(auto file, openAt(AT_FDCWD, path, O_WRONLY | O_APPEND | O_CREAT, mode));
-    struct stat about {};
-    if (fstat(file.Number(), &about) != 0) return Failed("stat " + path, errno);
-    if (static_cast<uint64_t>(about.st_size) > max && ftruncate(file.Number(), 0) != 0) {
+    TRY(const auto about, system::StatOpen(file.Number(), path));
+    if (about.stx_size > max && ftruncate(file.Number(), 0) != 0) {
         return Failed("truncate " + path, errno);
     }
     return file;

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
 
@@ -102,6 +103,18 @@ TEST(Publish, OneOfManyWins) {
     EXPECT_EQ(refused, 7);
     EXPECT_EQ(read(path), Format("{}", won.load()));
     EXPECT_EQ(names(folder.Path()), "[setup.json]");
+}
+
+// stat(2) fails for these on 32-bit boards.
+TEST(Files, MayBeDatedAfter2038) {
+    const kit::TemporaryFolder folder;
+    folder.Write("a", "old");
+    const auto touch = Format("touch -d 2040-01-01T00:00Z {} {}", folder / "a", folder.Path());
+    ASSERT_EQ(std::system(touch.c_str()), 0);
+    const WallTime dated(std::chrono::sys_days(std::chrono::year(2040) / 1 / 1));
+    EXPECT_EQ(Look(folder.Path())->Modified, dated);
+    EXPECT_EQ(List(folder.Path()).value().at(0).Modified, dated);
+    EXPECT_EQ(AsText(*Folder::Open(folder.Path())->Read("a", 100)), "old");
 }
 
 TEST(Read, UpToALimit) {

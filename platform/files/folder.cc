@@ -9,6 +9,7 @@
 
 #include "base/text.h"
 #include "platform/files/open.h"
+#include "platform/system/stat.h"
 
 namespace tarnwel::files {
 
@@ -95,9 +96,8 @@ Result<Descriptor> Folder::open(const place& at, std::string_view path, int flag
     // O_NONBLOCK: a pipe that somebody put there must not block us.
     auto file = openAt(at.Parent(), at.Name, flags | O_NOFOLLOW | O_NONBLOCK, 0600);
     if (!file) return whyNotOpened(std::move(file).error(), at.Parent(), at.Name, path);
-    struct stat about {};
-    if (fstat(file->Number(), &about) != 0) return Failed("stat " + at.Name, errno);
-    if ((flags & O_DIRECTORY) == 0 && !S_ISREG(about.st_mode)) {
+    TRY(const auto about, system::StatOpen(file->Number(), at.Name));
+    if ((flags & O_DIRECTORY) == 0 && !S_ISREG(about.stx_mode)) {
         return Error(Format("{}: {}", Quote(path), ErrNotRegular.Text), ErrNotRegular);
     }
     return file;

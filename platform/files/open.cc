@@ -2,12 +2,13 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <memory>
+
+#include "platform/system/stat.h"
 
 namespace tarnwel::files {
 
@@ -41,17 +42,18 @@ Result<Descriptor> createIn(int parent, const std::string& path, int flags) {
 }
 
 void giveToFolderOwner(int made, int parent) {
-    struct stat folder {};
-    if (geteuid() != 0 || fstat(parent, &folder) != 0) return;
+    if (geteuid() != 0) return;
+    const auto folder = system::StatOpen(parent, "");
+    if (!folder) return;
     // Some file systems have no owners, and need none.
-    [[maybe_unused]] const int given = fchown(made, folder.st_uid, folder.st_gid);
+    [[maybe_unused]] const int given = fchown(made, folder->stx_uid, folder->stx_gid);
 }
 
 Result<Bytes> readAll(int file, const std::string& name, size_t max) {
     Bytes content;
-    struct stat about {};
-    const bool known = fstat(file, &about) == 0 && about.st_size > 0;
-    size_t room = known ? std::min(max, static_cast<size_t>(about.st_size)) + 1 : 4096;
+    const auto about = system::StatOpen(file, name);
+    const bool known = about && about->stx_size > 0;
+    size_t room = known ? static_cast<size_t>(std::min<uint64_t>(max, about->stx_size)) + 1 : 4096;
     while (true) {
         const size_t have = content.size();
         content.resize(have + room);
@@ -96,14 +98,9 @@ Kind kindOf(mode_t mode) {
 }  // namespace
 
 Result<Entry> lookAt(int folder, const std::string& name, bool followLink) {
-    struct stat about {};
-    if (fstatat(folder, name.c_str(), &about, followLink ? 0 : AT_SYMLINK_NOFOLLOW) != 0) {
-        return Failed("stat " + name, errno);
-    }
-    const auto modified = std::chrono::seconds(about.st_mtim.tv_sec) +
-                          std::chrono::nanoseconds(about.st_mtim.tv_nsec);
-    return Entry{std::string(NameOf(name)), kindOf(about.st_mode),
-                 static_cast<uint64_t>(about.st_size), WallTime(modified)};
+    TRY(const auto about, system::Stat(name, folder, followLink ? 0 : AT_SYMLINK_NOFOLLOW));
+    return Entry{std::string(NameOf(name)), kindOf(about.stx_mode), about.stx_size,
+                 FromUnix(about.stx_mtime.tv_sec, about.stx_mtime.tv_nsec)};
 }
 
 Result<std::vector<Entry>> listAll(Descriptor folder, const std::string& name) {

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <spawn.h>
-#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -18,6 +17,7 @@
 #include "base/mutex.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "platform/files/files.h"
 #include "platform/system/shared.h"
 
 namespace tarnwel::process {
@@ -260,10 +260,10 @@ Result<std::string> Find(const std::string& program) {
     for (const auto folder : Split(named || path == nullptr ? "" : path, ':')) {
         const std::string file =
             named ? program : (folder.empty() ? "." : std::string(folder)) + "/" + program;
-        struct stat about {};
-        const bool found = stat(file.c_str(), &about) == 0 && S_ISREG(about.st_mode) &&
-                           access(file.c_str(), X_OK) == 0;
-        if (found) return file;
+        const auto there = files::Look(file);
+        if (there && there->What == files::Kind::File && access(file.c_str(), X_OK) == 0) {
+            return file;
+        }
     }
     return Error(program + ": not on the search path", system::ErrNotFound);
 }

@@ -6,7 +6,6 @@
 #include <sched.h>
 #include <sys/eventfd.h>
 #include <sys/resource.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,6 +18,7 @@
 #include "base/thread.h"
 #include "base/wait.h"
 #include "platform/files/files.h"
+#include "platform/system/stat.h"
 
 namespace tarnwel::process {
 
@@ -151,13 +151,12 @@ Result<Usage> OwnUsage() {
 }
 
 Result<std::unique_ptr<AsOwner>> AsOwner::Of(const std::string& folder) {
-    struct stat about {};
-    if (stat(folder.c_str(), &about) != 0) return system::Failed("stat " + folder, errno);
-    if (geteuid() != 0 || about.st_uid == 0) return std::unique_ptr<AsOwner>();
+    TRY(const auto about, system::Stat(folder));
+    if (geteuid() != 0 || about.stx_uid == 0) return std::unique_ptr<AsOwner>();
 
     std::unique_ptr<AsOwner> acting(new AsOwner);
     // The user comes last, since that user may not change groups.
-    if (setgroups(0, nullptr) != 0 || setegid(about.st_gid) != 0 || seteuid(about.st_uid) != 0) {
+    if (setgroups(0, nullptr) != 0 || setegid(about.stx_gid) != 0 || seteuid(about.stx_uid) != 0) {
         const int failure = errno;
         return system::Failed("act as the owner of " + folder, failure);
     }

@@ -8,10 +8,12 @@ export class Box {
     process;  // set while it runs
     #options = [];
 
-    // `env` is added to its environment. With `hurry` its timers run five times as fast (tests/hurry).
-    constructor(host, { program = process.argv[2], env = {}, hurry = false } = {}) {
+    // `env` is added to its environment. With `hurry` its timers run five times as fast (tests/hurry). A board's
+    // program needs an `emulator`: a command and its options.
+    constructor(host, { program = process.argv[2], emulator = [], env = {}, hurry = false } = {}) {
         this.host = host;
         this.program = resolve(program);
+        this.emulator = emulator;
         this.dir = join(host.home.folder, host.name);  // the state directory
         this.env = env;
         this.hurry = hurry;
@@ -66,7 +68,7 @@ export class Box {
 
     // Runs a subcommand on the state directory. Options and result: see Host.run.
     command(words, options = {}) {
-        return this.host.run([this.program, ...words, "-dir", this.dir], { env: this.#env(), ...options });
+        return this.host.run([...this.emulator, this.program, ...words, "-dir", this.dir], { env: this.#env(), ...options });
     }
 
     // The same with only these words, and with the box's faster timers if it has them.
@@ -94,7 +96,7 @@ export class Box {
     #program() {
         const library = join(dirname(this.program), "libhurry.so");
         assert(!this.hurry || existsSync(library), `${library} is missing: build the target hurry`);
-        return this.hurry ? ["env", `LD_PRELOAD=${library}`, this.program] : [this.program];
+        return this.hurry ? ["env", `LD_PRELOAD=${library}`, this.program] : [...this.emulator, this.program];
     }
 
     #env() {

@@ -271,8 +271,7 @@ TEST_F(LG, IsOKOnlyAfterAnAnswer) {
 
     fakeTV tv(3000, Security::Plain);
     tv.Answer("getVolume", "");  // the TV turns off meanwhile
-    home.Clock.AwaitTimer(30s);
-    home.Clock.Advance(30s);
+    home.Clock.Advance(20s);     // just to the next poll
     ASSERT_TRUE(tv.Heard.Await("getVolume"));
     home.Clock.Advance(10s);
     EXPECT_TRUE(kit::Eventually([&] { return status().State == health::State::OK; }));
