@@ -229,7 +229,7 @@ Windows::Windows(const home::View& view, WallTime opened, WallTime now, Duration
     : Now(now), view(view), opened(std::min(opened, now)), length(length), zone(std::move(zone)) {}
 
 const Window& Windows::Of(const home::Accessory& accessory) {
-    return at(accessory.ID, latestNews(accessory));
+    return endingAfter(latestNews(accessory), accessory.ID);
 }
 
 const Window& Windows::OfHome() {
@@ -237,7 +237,7 @@ const Window& Windows::OfHome() {
     for (const auto& accessory : view.Snap->Accessories) {
         latest = std::max(latest, latestNews(accessory));
     }
-    return at("", latest);
+    return endingAfter(latest, "");
 }
 
 WallTime Windows::latestNews(const home::Accessory& accessory) const {
@@ -249,14 +249,16 @@ WallTime Windows::latestNews(const home::Accessory& accessory) const {
     return std::min(latest, Now);
 }
 
-const Window& Windows::at(std::string_view turn, WallTime news) {
-    constexpr Duration round = std::chrono::minutes(5);
-    constexpr int64_t turns = 20;  // in each round
-    const auto due =
-        round / turns * static_cast<int64_t>(std::hash<std::string_view>()(turn) % turns);
-    const auto lastTurn = Now - (Now.time_since_epoch() - due) % round;
-    const auto now = std::max({opened, lastTurn, news});
-    return made.try_emplace(now, now, length, zone).first->second;
+// Each graph moves by itself every five minutes. The start of that period differs from graph to
+// graph, so that a redraw changes only one in twenty.
+const Window& Windows::endingAfter(WallTime news, std::string_view graph) {
+    constexpr Duration period = std::chrono::minutes(5);
+    constexpr int64_t groups = 20;
+    const auto group = static_cast<int64_t>(std::hash<std::string_view>()(graph) % groups);
+    const Duration offset = period / groups * group;
+    const auto lastMove = Now - (Now.time_since_epoch() - offset) % period;
+    const auto end = std::max({opened, lastMove, news});
+    return made.try_emplace(end, end, length, zone).first->second;
 }
 
 Overview OverviewOf(const home::View& view, Windows& windows) {

@@ -14,7 +14,7 @@ namespace tarnwel::ui::homeview {
 
 // The time windows of a page that redraws itself. If every window moved at every redraw, every
 // graph would change each time. So an accessory's window moves when there is news of the accessory,
-// and otherwise only when it is its turn.
+// and otherwise only every few minutes.
 class Windows {
 public:
     // `opened` is when the whole page was drawn. `view` must outlive the windows.
@@ -28,7 +28,7 @@ public:
 
 private:
     WallTime latestNews(const home::Accessory& accessory) const;
-    const Window& at(std::string_view turn, WallTime news);
+    const Window& endingAfter(WallTime news, std::string_view graph);
 
     const home::View& view;
     const WallTime opened;
