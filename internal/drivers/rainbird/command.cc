@@ -139,15 +139,20 @@ Result<void> repin(const Call& call, const World& world, const options& given) {
     if (account == saved.end()) return Error("no such Rain Bird; pass -serial");
 
     auto unpinned = account->Access;
+    if (!unpinned.Pin.empty() && unpinned.Scheme.empty()) unpinned.Scheme = "https";
     unpinned.Pin.clear();
     Tunnel tunnel(world, unpinned);
     TRY(const auto info, Client(tunnel, Scope(call.Ctx, repinTimeout)).ReadInfo());
     if (info.Serial != account->ReportedSerial()) {
         return Errorf("{} is serial {}, not {}", unpinned.Address, info.Serial, account->Serial);
     }
-    const auto pin = tunnel.Current().Pin;
-    TRY(UpdateAccount(world, account->Serial, [&](Account& record) { record.Access.Pin = pin; }));
-    call.Say(Format("Rain Bird {}: certificate {} trusted.", account->Serial, pinText(pin)));
+    const auto learned = tunnel.Current();
+    TRY(UpdateAccount(world, account->Serial, [&](Account& record) {
+        record.Access.Scheme = learned.Scheme;
+        record.Access.Pin = learned.Pin;
+    }));
+    call.Say(
+        Format("Rain Bird {}: certificate {} trusted.", account->Serial, pinText(learned.Pin)));
     return {};
 }
 

@@ -32,10 +32,10 @@ Controller& makeController(const driver::Env& env, const Account& account, drive
             saved.Access.Pin = learned.Pin;
         });
     };
-    const auto savedPin = [world, serial]() -> std::string {
+    const auto load = [world, serial]() -> Account {
         const auto all = Accounts.Load(world).value_or(std::vector<Account>());
         const auto now = std::ranges::find(all, serial, &Account::Serial);
-        return now == all.end() ? "" : now->Access.Pin;
+        return now == all.end() ? Account() : *now;
     };
     const auto keepZones = [save, world, serial, known = account.Zones](const Info& info) mutable {
         if (info.Zones == known) return;
@@ -45,15 +45,18 @@ Controller& makeController(const driver::Env& env, const Account& account, drive
             known = info.Zones;
         }
     };
-    const auto relocate = [save, mac = account.MAC](const std::string& address) {
-        auto found = mac.empty() ? "" : IPForMAC(net::ARP(), mac, address);
-        if (!found.empty() && found != address) {
+    const auto relocate = [save, load](const std::string& address) {
+        const auto kept = load();
+        auto found = kept.MAC.empty() ? "" : IPForMAC(net::ARP(), kept.MAC, address);
+        if (found.empty()) return kept.Access.Address;  // perhaps it was added again
+        if (found != address) {
             save("saving its new address: ", [&](Account& saved) { saved.Access.Address = found; });
         }
         return found;
     };
 
-    auto& tunnel = made.Make<Tunnel>(env, account.Access, keepAccess, savedPin);
+    auto& tunnel =
+        made.Make<Tunnel>(env, account.Access, keepAccess, [load] { return load().Access; });
     auto& controller = made.Make<Controller>(tunnel, env.Ctx.Time(),
                                              Info{.Model = {.ID = account.Model},
                                                   .Serial = account.ReportedSerial(),
@@ -134,7 +137,8 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry, {"address", "cert_sha256"});
+                return driver::Entries(Accounts, lists, savedEntry,
+                                       {"address", "mac", "password", "cert_sha256", "scheme"});
             },
         .Files = [] { return std::vector{irrigation::File()}; },
         .FileOf = fileOf,

@@ -222,6 +222,28 @@ TEST_F(RainBird, ShowsItsValvesAndSavesNewZones) {
     EXPECT_EQ(fake.TakeChanges(), "");
 }
 
+// Behind another router, its hardware address can't be seen.
+TEST_F(RainBird, OneThatIsAddedAgainElsewhereNeedsNoRestart) {
+    connect("http://10.9.0.8");
+    const Result<http::Response> old[] = {
+        Error("no route", http::ErrNotSent),
+        sealed(R"({"result":{"data":"8500000000000000FF"}})"),  // another controller's serial
+    };
+    for (const auto& answer : old) {
+        start();
+        const auto record = [&] { return home.Row.Saved(home.Accounts()).at(0).Record; };
+        const auto before = record();
+        home.Web.Answer("http://10.0.0.7", answer);
+        home.Run({"add", "-addr", "10.9.0.8"}, "secret\n");
+        EXPECT_EQ(record(), before) << "a page would ask for a restart";
+
+        fake.TakeCommands();
+        ASSERT_TRUE(passTime(1s, [&] { return !fake.TakeCommands().empty(); }));
+        ASSERT_TRUE(passTime(1s, [&] { return write(34, 1) == "ok"; }));
+        EXPECT_TRUE(passTime(1s, [&] { return fake.TakeChanges() == "4B000105"; }));
+    }
+}
+
 TEST_F(RainBird, AValveFallsBackWhenItsStartFails) {
     fake.Answer("4B0001", "004B02");
     start();

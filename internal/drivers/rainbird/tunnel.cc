@@ -29,6 +29,11 @@ bool isUnrepeatable(uint8_t code) {
     return code == sip::RunZone || code == sip::StackZone || code == sip::Advance;
 }
 
+// Whether the controller may have carried out a command that mustn't be sent twice.
+bool isUnanswered(uint8_t code, const Error& failure) {
+    return isUnrepeatable(code) && Is(failure, ErrUnreachable) && !Is(failure, http::ErrNotSent);
+}
+
 bool isChange(uint8_t code) {
     return isUnrepeatable(code) || code == sip::Stop || code == sip::SetTime ||
            code == sip::SetDate || code == sip::SetPage || code == sip::SetRainDelay;
@@ -140,12 +145,13 @@ Result<Bytes> ReadAnswer(std::string_view text) {
     return reply;
 }
 
-Tunnel::Tunnel(const driver::World& world, Access access, Learned learned, SavedPin savedPin)
+Tunnel::Tunnel(const driver::World& world, Access given, Learned learned, Load load)
     : newClient(world.NewClient),
       learned(std::move(learned)),
-      savedPin(std::move(savedPin)),
-      pin(access.Pin, ErrCertChanged),
-      access(std::move(access)) {}
+      load(std::move(load)),
+      pin(given.Pin, ErrCertChanged),
+      access(std::move(given)),
+      saved(access) {}
 
 Access Tunnel::Current() const {
     const MutexLock lock(mutex);
@@ -165,12 +171,13 @@ Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
     // The web client repeats a request when a kept-alive connection breaks, but never on a new
     // connection.
     if (isUnrepeatable(command[0])) web.reset();
+    const auto isOpen = [&](const Result<Bytes>& reply) {
+        return !reply && isUnanswered(command[0], reply.error());
+    };
     auto reply = exchange(context, command);
+    if (!reply && takeNewerAccess() && !isOpen(reply)) reply = exchange(context, command);
     if (isChange(command[0])) quietUntil = clock.Now().Mono + pauseAfterChange;
-    if (!reply && isUnrepeatable(command[0]) && Is(reply.error(), ErrUnreachable) &&
-        !Is(reply.error(), http::ErrNotSent)) {
-        return Error(reply.error().Text(), reply.error(), driver::ErrUnanswered);
-    }
+    if (isOpen(reply)) return Error(reply.error().Text(), reply.error(), driver::ErrUnanswered);
     return reply;
 }
 
@@ -178,16 +185,19 @@ Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
     auto to = Current();
     TRY(const auto body, Seal(to.Password, requestText(++lastID, command),
                               crypto::SystemRandom().Octets(AesBlockSize)));
-    const bool undecided = to.Scheme.empty();
-    if (undecided) to.Scheme = "https";
+    const auto known = to.Pin.empty() ? to.Scheme : "https";  // or nothing yet
+    to.Scheme = known.empty() ? "https" : known;
     auto answer = post(context, to, body);
-    if (!answer && undecided && Is(answer.error(), ErrUnreachable) && !context.Ended()) {
-        const Error first = answer.error();
-        to.Scheme = "http";
-        answer = post(context, to, body);
-        if (!answer) {
-            return Error(Format("{} (HTTPS before it: {})", answer.error(), first), answer.error());
+    if (!answer && known != "https" && Is(answer.error(), ErrUnreachable) &&
+        !isUnanswered(command[0], answer.error()) && !context.Ended()) {
+        to.Scheme = known.empty() ? "http" : "https";
+        const auto second = post(context, to, body);
+        if (!second && known.empty()) {
+            return Error(Format("{} (HTTPS before it: {})", second.error(), answer.error()),
+                         second.error());
         }
+        // Where nobody takes HTTPS either, the controller hasn't moved to it. It is away.
+        if (second || !Is(second.error(), http::ErrNotSent)) answer = second;
     }
     if (!answer) return answer.error();
 
@@ -213,9 +223,7 @@ Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteV
         .MaxBodySize = maxAnswerSize,
     };
     auto answer = web->Do(context, request);
-    const auto isStranger = [&] { return !answer && Is(answer.error(), ErrCertChanged); };
-    if (isStranger() && takeSavedPin()) answer = web->Do(context, request);
-    if (isStranger()) return ErrCertChanged;
+    if (!answer && Is(answer.error(), ErrCertChanged)) return ErrCertChanged;
     if (!answer) return unreachable(answer.error());
     switch (answer->Status) {
         case 200: return std::move(answer->Body);
@@ -225,11 +233,14 @@ Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteV
     }
 }
 
-// Whether somebody has added the controller again, with another certificate.
-bool Tunnel::takeSavedPin() {
-    const auto saved = savedPin ? savedPin() : "";
-    if (saved.empty() || saved == pin.Fingerprint()) return false;
-    pin.Replace(saved);
+// Whether somebody has added the controller again, with another address, password or certificate.
+bool Tunnel::takeNewerAccess() {
+    const auto now = load ? load() : Access();
+    if (now.Address.empty() || now == std::exchange(saved, now)) return false;
+    const MutexLock lock(mutex);
+    if (now == access) return false;
+    access = now;
+    pin.Replace(now.Pin);
     return true;
 }
 

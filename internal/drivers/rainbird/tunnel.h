@@ -43,10 +43,15 @@ struct Access {
     std::string Password;
     std::string Scheme;  // empty: HTTPS, then HTTP if nothing answers
     std::string Pin;     // of the certificate; empty: learned from the first valid answer
+
+    bool operator==(const Access&) const = default;
 };
 
 // The way to a controller through its WiFi module: each command is a JSON-RPC request in a sealed
 // POST. The module serves one request at a time and needs a pause after a change.
+//
+// An update may move a controller from HTTP to HTTPS. It never gets plain HTTP again after that:
+// whoever took its address could ask for it.
 //
 // Any thread may call it.
 class Tunnel final : public Link {
@@ -54,10 +59,11 @@ public:
     // Called when the scheme or the pin has been learned.
     using Learned = std::function<void(const Access&)>;
 
-    // Returns the saved pin: somebody may add the controller again while this runs.
-    using SavedPin = std::function<std::string()>;
+    // Returns the saved access, or an empty one. It is called after a failure, since somebody may
+    // have added the controller again.
+    using Load = std::function<Access()>;
 
-    Tunnel(const driver::World& world, Access access, Learned learned = {}, SavedPin savedPin = {});
+    Tunnel(const driver::World& world, Access access, Learned learned = {}, Load load = {});
 
     Result<Bytes> Sip(const Context& context, ByteView command) override;
     std::string Address() const override { return Current().Address; }
@@ -68,18 +74,19 @@ public:
 private:
     Result<Bytes> exchange(const Context& context, ByteView command);
     Result<std::string> post(const Context& context, const Access& to, ByteView body);
-    bool takeSavedPin();
+    bool takeNewerAccess();
     void learn(const std::string& scheme);
 
     const decltype(driver::World::NewClient) newClient;
     const Learned learned;
-    const SavedPin savedPin;
+    const Load load;
     tls::Pin pin;
 
     mutable Mutex mutex;
     Access access GUARDED_BY(mutex);
 
-    Turns turns;  // guards the members below
+    Turns turns;   // guards the members below
+    Access saved;  // as last loaded; older than `access` if that couldn't be saved
     std::unique_ptr<http::Client> web;
     int64_t lastID = 0;
     MonoTime quietUntil;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/join.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "internal/drivers/rainbird/driver.h"
@@ -67,6 +68,45 @@ TEST(Tunnel, ReadsAnswersAndLearnsOnlyFromEncryptedOnes) {
     }
 }
 
+// Returns the schemes that were tried.
+std::string schemesOf(const std::vector<http::ClientRequest>& requests) {
+    return JoinTexts(requests, " ", [](const http::ClientRequest& request) {
+        return request.Url.substr(0, request.Url.find(':'));
+    });
+}
+
+TEST(Tunnel, FollowsAnUpdateFromHttpToHttpsButNeverBack) {
+    const Error refused("refused", http::ErrNotSent);
+    const Error cut("cut");
+    const struct {
+        Access saved;
+        uint8_t command;
+        Result<http::Response> http, https;
+        const char* tried;
+        const char* now;
+    } cases[] = {
+        {{.Scheme = "http"}, sip::Model, refused, sealed(acknowledged), "http https", "https"},
+        {{.Scheme = "http"}, sip::Model, cut, sealed(acknowledged), "http https", "https"},
+        {{.Scheme = "http"}, sip::Model, refused, refused, "http https", "http"},
+        {{.Scheme = "http"}, sip::Model, kit::Reply("", 503), cut, "http", "http"},
+        {{.Scheme = "http"}, sip::RunZone, cut, sealed(acknowledged), "http", "http"},
+        {{.Scheme = "https"}, sip::Model, sealed(acknowledged), refused, "https", "https"},
+        {{.Pin = "00"}, sip::Model, sealed(acknowledged), refused, "https", ""},
+    };
+    for (const auto& c : cases) {
+        kit::DriverHome home(Driver());
+        home.Web.Answer("http://", c.http);
+        home.Web.Answer("https://", c.https);
+        auto access = c.saved;
+        access.Address = "10.0.0.7";
+        access.Password = "secret";
+        Tunnel tunnel(home.World, access);
+        (void)tunnel.Sip(Context::Root(home.Clock), Bytes{c.command});
+        EXPECT_EQ(schemesOf(home.Web.Requests()) + " > " + tunnel.Current().Scheme,
+                  Format("{} > {}", c.tried, c.now));
+    }
+}
+
 TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
     kit::DriverHome home(Driver());
     const auto context = Context::Root(home.Clock);
@@ -82,15 +122,15 @@ TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
         TRY(trust.Check({Copy(AsBytes(certificate))}));
         return sealed(acknowledged);
     });
-    std::string saved = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
-    Tunnel tunnel(world, {.Address = "10.0.0.7", .Password = "secret"}, {}, [&] { return saved; });
+    Access saved{.Address = "10.0.0.7", .Password = "secret"};
+    Tunnel tunnel(world, saved, {}, [&] { return saved; });
     EXPECT_TRUE(tunnel.Sip(context, Bytes{2}));
     EXPECT_TRUE(trust.Legacy);
     EXPECT_EQ(tunnel.Current().Pin,
               "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
     certificate = "another";
     EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})), ErrCertChanged.Text);
-    saved = "ae448ac86c4e8e4dec645729708ef41873ae79c6dff84eff73360989487f08e5";
+    saved.Pin = "ae448ac86c4e8e4dec645729708ef41873ae79c6dff84eff73360989487f08e5";
     EXPECT_TRUE(tunnel.Sip(context, Bytes{2})) << "it was added again";
     certificate = "";
     EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})), "rainbird: unreachable: refused");
@@ -128,7 +168,7 @@ TEST(Tunnel, AStartMayBeRepeatedIfItWasNeverSent) {
                                             {Error("no answer"), false}};
     for (const auto& [failure, want] : cases) {
         kit::DriverHome home(Driver());
-        home.Web.Answer("http://", failure);
+        home.Web.Answer("http", failure);
         Tunnel tunnel(home.World, {.Address = "10.0.0.7", .Password = "secret", .Scheme = "http"});
         const auto started = tunnel.Sip(Context::Root(home.Clock), Bytes{sip::RunZone, 0, 2, 10});
         EXPECT_EQ(MayRepeat(started.error()), want) << failure;
