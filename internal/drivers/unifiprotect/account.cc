@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "internal/driver/kit/host.h"
+#include "internal/driver/kit/identity.h"
 #include "platform/net/host_port.h"
 
 namespace tarnwel::unifiprotect {
@@ -82,6 +83,7 @@ void Describe(json::Fields& fields, Account& account) {
     fields("username", account.Username);
     fields("password", account.Password);
     fields("pin", account.Pin, json::OmitEmpty);
+    fields("added", account.Added, json::OmitEmpty);
     fields("console", account.Console, json::OmitEmpty);
     fields("cameras", account.Cameras, json::OmitEmpty);
 }
@@ -100,17 +102,25 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
     const auto bootstrap = client.Bootstrap(context);
     if (!bootstrap) return explain(bootstrap.error(), account.Address);
     account.Pin = client.LearnPin();
+    account.Added = driver::RandomID();
     account.Console = OneLine(bootstrap->NVR.Name);
 
     onlyOnce cameras;
+    std::set<std::string> foreign;
     for (const auto& camera : bootstrap->Cameras) {
+        if (!camera.BelongsToConsole()) {
+            foreign.insert(camera.ID);
+            continue;
+        }
         const auto device = saved(camera);
         if (!cameras.Add(account.Cameras, device) || !found) continue;
         found(OneLine(Format("{} {}: {}, {}", LowerCase(device.Kind()), device.Label(),
                              device.Model, camera.IsConnected ? "online" : "offline")));
     }
     TRY(Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
-        account = Merge(list, account);
+        auto& merged = Merge(list, account);
+        std::erase_if(merged.Cameras, [&](const Device& one) { return foreign.contains(one.ID); });
+        account = merged;
         return {};
     }));
     return account;
@@ -125,7 +135,7 @@ Result<Access> SavedAccess(const driver::World& world, const std::string& addres
     return access;
 }
 
-Account Merge(std::vector<Account>& saved, Account found) {
+Account& Merge(std::vector<Account>& saved, Account found) {
     onlyOnce cameras;
     for (const auto& camera : std::exchange(found.Cameras, {})) cameras.Add(found.Cameras, camera);
 

@@ -38,7 +38,7 @@ void Describe(json::Fields& fields, Account& account);
 inline constexpr driver::SavedList<Account> Accounts{"unifiprotect"};
 
 // Signs in with the typed data, and with the pin that is saved for this address, if any. Then saves
-// the console with its cameras (see Merge). Before that, `found` gets a line for each camera.
+// the console with its own cameras (see Merge): it also lists others that it has seen. Before that, `found` gets a line for each camera.
 Result<Account> Link(const Context& context, const driver::World& world, const Access& typed,
                      const std::function<void(const std::string&)>& found = {});
 
@@ -46,8 +46,8 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
 Result<Access> SavedAccess(const driver::World& world, const std::string& address);
 
 // Adds a console that was just read at the end of the saved ones. It replaces all that have its
-// address or one of its cameras, and takes over their other cameras.
-Account Merge(std::vector<Account>& saved, Account found);
+// address or one of its cameras, and takes over their other cameras. Returns it.
+Account& Merge(std::vector<Account>& saved, Account found);
 
 // A camera of several consoles stays only with the last of them.
 std::vector<Account> OnePerCamera(std::vector<Account> saved);

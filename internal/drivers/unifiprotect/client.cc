@@ -20,6 +20,8 @@ static void Describe(json::Fields& fields, Camera& camera) {
     fields("type", camera.Type);
     fields("marketName", camera.MarketName);
     fields("firmwareVersion", camera.Firmware);
+    fields("isAdopted", camera.IsAdopted);
+    fields("isAdoptedByOther", camera.IsAdoptedByOther);
     fields("isConnected", camera.IsConnected);
     fields("isMotionDetected", camera.IsMotionDetected);
     fields("lastMotion", camera.LastMotion);
@@ -92,15 +94,29 @@ Client::Client(const driver::World& world, Access given, std::function<Access()>
       web(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
 
 Result<Bootstrap> Client::Bootstrap(const Context& context) {
+    auto document = readBootstrap(context);
+    if (!document && takeNewerAccess()) document = readBootstrap(context);
+    if (!document) return document.error();
+    return ParseBootstrap(*document);
+}
+
+Result<std::string> Client::readBootstrap(const Context& context) {
     const std::string path = "/proxy/protect/api/bootstrap";
     if (cookie.empty()) TRY(login(context));
     auto document = get(context, path);
-    if (!document && Is(document.error(), ErrExpired)) {
-        TRY(login(context));
-        document = get(context, path);
-    }
-    if (!document) return document.error();
-    return ParseBootstrap(*document);
+    if (document || !Is(document.error(), ErrExpired)) return document;
+    TRY(login(context));
+    return get(context, path);
+}
+
+bool Client::takeNewerAccess() {
+    const auto saved = load ? load() : Access();
+    if (saved.Address.empty() || saved == access) return false;
+    access = saved;
+    pin.Replace(access.Pin);
+    cookie.clear();
+    refusals.End();
+    return true;
 }
 
 std::string Client::LearnPin() {
@@ -110,7 +126,6 @@ std::string Client::LearnPin() {
 
 Result<void> Client::login(const Context& context) {
     cookie.clear();
-    if (refusals.WasRefused() && takeNewerSignIn()) refusals.End();
     TRY(refusals.MayTry(context.Time().Now().Mono));
     auto signedIn = signIn(context);
     if (signedIn) {
@@ -121,19 +136,10 @@ Result<void> Client::login(const Context& context) {
     return signedIn;
 }
 
-bool Client::takeNewerSignIn() {
-    const auto saved = load ? load() : Access();
-    if (saved.Password.empty()) return false;
-    if (saved.Username == access.Username && saved.Password == access.Password) return false;
-    access.Username = saved.Username;
-    access.Password = saved.Password;
-    return true;
-}
-
 Result<void> Client::signIn(const Context& context) {
     const auto body = json::Value::Object(
         {{"username", access.Username}, {"password", access.Password}, {"rememberMe", true}});
-    TRY(const auto answer, request(context, {.Method = "POST",
+    TRY(const auto answer, web->Do(context, {.Method = "POST",
                                              .Url = base + "/api/auth/login",
                                              .Headers = {{"Content-Type", "application/json"}},
                                              .Body = json::Encode(body),
@@ -154,7 +160,7 @@ Result<std::string> Client::get(const Context& context, const std::string& path)
     http::ClientRequest question{
         .Url = base + path, .Headers = {{"Cookie", cookie}}, .MaxBodySize = maxDocumentSize};
     if (!csrf.empty()) question.Headers.Set("X-CSRF-Token", csrf);
-    TRY(auto answer, request(context, question));
+    TRY(auto answer, web->Do(context, question));
     if (answer.Status == 401) return ErrExpired;
     if (answer.Status / 100 != 2) {
         return Errorf("{} answered {}", path, OneLine(answer.StatusText()));
@@ -163,16 +169,6 @@ Result<std::string> Client::get(const Context& context, const std::string& path)
         csrf = std::move(updated);
     }
     return std::move(answer.Body);
-}
-
-// The console may have been added again, with another certificate.
-Result<http::Response> Client::request(const Context& context, const http::ClientRequest& what) {
-    auto answer = web->Do(context, what);
-    if (answer || !Is(answer.error(), ErrCertificate) || !load) return answer;
-    const auto newer = load().Pin;
-    if (newer.empty() || newer == pin.Fingerprint()) return answer;
-    pin.Replace(newer);
-    return web->Do(context, what);
 }
 
 }  // namespace tarnwel::unifiprotect

@@ -28,6 +28,8 @@ struct Camera {
     std::string Type;
     std::string MarketName;
     std::string Firmware;
+    bool IsAdopted = true;  // false for a camera that the console has only seen
+    bool IsAdoptedByOther = false;
     bool IsConnected = false;
     bool IsMotionDetected = false;
     int64_t LastMotion = 0;  // only the order of the values matters
@@ -35,6 +37,7 @@ struct Camera {
     unifiprotect::FeatureFlags FeatureFlags;
 
     bool Doorbell() const;
+    bool BelongsToConsole() const { return IsAdopted && !IsAdoptedByOther; }
 };
 
 struct NVR {
@@ -53,14 +56,17 @@ struct Access {
     std::string Address;  // a host, with or without a port
     std::string Username;
     std::string Password;
-    std::string Pin;  // the fingerprint of its certificate; empty: any
+    std::string Pin;    // the fingerprint of its certificate; empty: any
+    std::string Added;  // another text each time that somebody adds the console
+
+    bool operator==(const Access&) const = default;
 };
 
 // A session with a console. For one thread at a time.
 class Client {
 public:
-    // `load` returns the saved access. It is called when the console refuses the password or shows
-    // another certificate, since a person may have added it again.
+    // `load` returns the saved access, or an empty one. It is called after a failure, since a
+    // person may have added the console again.
     Client(const driver::World& world, Access access, std::function<Access()> load = {});
 
     // Signs in if there is no session, and once more if the session has expired.
@@ -69,11 +75,11 @@ public:
     std::string LearnPin();
 
 private:
+    Result<std::string> readBootstrap(const Context& context);
+    bool takeNewerAccess();
     Result<void> login(const Context& context);
-    bool takeNewerSignIn();
     Result<void> signIn(const Context& context);
     Result<std::string> get(const Context& context, const std::string& path);
-    Result<http::Response> request(const Context& context, const http::ClientRequest& what);
 
     Access access;
     const std::function<Access()> load;

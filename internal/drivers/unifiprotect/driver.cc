@@ -60,7 +60,7 @@ driver::Driver Driver() {
         .Saved =
             [](const auto& lists) {
                 return driver::Entries(Accounts, lists, savedEntry,
-                                       {"username", "password", "pin"});
+                                       {"username", "password", "pin", "added"});
             },
         .Linked = linked,
     };

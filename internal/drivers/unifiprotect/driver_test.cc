@@ -41,11 +41,11 @@ TEST(Client, TrustsAnotherCertificateOnceItIsSaved) {
         TRY(trust.Check({Copy(AsBytes("abc"))}));
         return Reply("", 403);
     });
-    std::string saved;
-    Client client(world, {.Address = "c", .Pin = "00"}, [&] { return Access{.Pin = saved}; });
+    Access saved{.Address = "c", .Pin = "00"};
+    Client client(world, saved, [&] { return saved; });
     const auto outcome = [&] { return client.Bootstrap(Context::Root(home.Clock)).error().Text(); };
     EXPECT_EQ(outcome(), ErrCertificate.Text);
-    saved = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
+    saved.Pin = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
     EXPECT_EQ(outcome(), ErrRefused.Text);
 }
 
@@ -82,9 +82,10 @@ protected:
         home.Web.Answer("https://c/proxy/", Reply(R"({"cameras":[)" + camera + "]}", status));
     }
 
-    void start() {
-        home.SetAccounts(R"({"unifiprotect":[{"address":" https://c/","username":"u",
-            "password":"p","cameras":[{"id":"A","doorbell":true},{"id":""}]}]})");
+    void start(std::string_view address = " https://c/") {
+        home.SetAccounts(Format(R"({{"unifiprotect":[{{"address":"{}","username":"u",
+            "password":"p","cameras":[{{"id":"A","doorbell":true}},{{"id":""}}]}}]}})",
+                                address));
         ASSERT_EQ(home.Start(), "ok");
         ASSERT_EQ(home.Running.Accessories.size(), 1);
         poll(0s);
@@ -150,9 +151,9 @@ TEST_F(Protect, TooManySignInsAreFollowedByAPause) {
     EXPECT_EQ(asked(), "POST, GETUOS_TOKEN=t");
 }
 
-TEST_F(Protect, ARefusedPasswordIsLeftAloneUntilAnotherIsSaved) {
+TEST_F(Protect, ARefusedPasswordIsLeftAloneUntilTheConsoleIsAddedAgain) {
     home.Web.Answer("https://", Reply("", 401));
-    start();
+    start("c");
     size_t asked = 0;
     for (int i = 0; i < 100; i++) {
         poll();
@@ -162,10 +163,20 @@ TEST_F(Protect, ARefusedPasswordIsLeftAloneUntilAnotherIsSaved) {
     EXPECT_EQ(home.Log.Count("the console refused the username or password"), 1);
 
     signsInWith({"TOKEN=t"});
-    home.SetAccounts(
-        R"({"unifiprotect":[{"address":" https://c/","username":"u","password":"q"}]})");
+    home.Run({"add", "-address", "c", "-username", "u"}, "p\n");  // the same password
     poll();
     EXPECT_EQ(home.Web.Requests().size(), 2);
+}
+
+// A console also lists the cameras of a neighbour and of other makers.
+TEST_F(Protect, OnlyItsOwnCamerasAreSaved) {
+    home.SetAccounts(R"({"unifiprotect":[{"address":"c","username":"u","password":"p",
+        "cameras":[{"id":"A"},{"id":"B"},{"id":"C"}]}]})");
+    home.Web.Answer("https://c/proxy/", Reply(R"({"cameras":[
+        {"id":"A","isAdopted":true,"isAdoptedByOther":false},{"id":"D"},
+        {"id":"B","isAdopted":false},{"id":"E","isAdopted":true,"isAdoptedByOther":true}]})"));
+    home.Run({"add", "-address", "c", "-username", "u"}, "p\n");
+    EXPECT_EQ(text(Accounts.Load(home.World).value()), "c:ADC");
 }
 
 TEST_F(Protect, SignsInAgainOnlyFor401) {

@@ -37,7 +37,7 @@ const ballast = octets => Array.from({ length: Math.floor(octets / 143) }, (_, n
 
 const cameraOf = own => ({
     name: "", mac: "", type: "UVC G4 Bullet", marketName: "G4 Bullet", firmwareVersion: "4.69.55",
-    isConnected: true, isMotionDetected: false, lastMotion: 1_700_000_000_000, lastRing: null,
+    isAdopted: true, isAdoptedByOther: false, isConnected: true, isMotionDetected: false, lastMotion: 1_700_000_000_000, lastRing: null,
     featureFlags: { isDoorbell: false, hasChime: false },
     motionZones: ballast((settings.size ?? 1000) / settings.cameras.length), ...own,
 });
