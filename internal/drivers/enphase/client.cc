@@ -233,7 +233,14 @@ Result<std::string> Client::FetchToken(const Context& context) const {
     const http::Form form{{"user[email]", access.Email}, {"user[password]", access.Password}};
     TRY(const auto login, post(context, *cloud, "sign-in", loginHost.Get() + "/login/login.json",
                                http::FormContentType, form.Encode()));
-    const auto session = json::Parse(login.Body).value_or(json::Value())["session_id"].Text();
+    const auto told = json::Parse(login.Body).value_or(json::Value());
+    const auto session = told["session_id"].Text();
+    if (login.Status == 200 && session.empty() && told["success"].Truth()) {
+        return Error(
+            "enphase: Enlighten took the password, but its two-step sign-in also wants a code; "
+            "turn that off in the Enlighten account",
+            errRefused);
+    }
     if (login.Status != 200 || session.empty()) {
         return refusal(login.Status, Format("enphase: Enlighten sign-in refused (HTTP {}); check "
                                             "the email and password",

@@ -112,6 +112,16 @@ TEST_F(Enphase, ATokenSurvivesAllBut401) {
     EXPECT_TRUE(read(client).starts_with("a enl enphase: Enlighten sign-in refused"));
 }
 
+TEST_F(Enphase, TwoStepSignInIsNoWrongPassword) {
+    auto client = holding(1h);
+    home.Web.Answer("https://enlighten.", Reply(R"({"success":true,"isBlocked":false})"));
+    EXPECT_EQ(read(client), "enl o ok") << "the old token still counts";
+    const auto why = client.FetchToken(Context::Root(home.Clock)).error().Text();
+    EXPECT_NE(why.find("two-step sign-in"), why.npos) << why;
+    home.Web.TakeRequests();
+    EXPECT_EQ(read(client), "o ok") << "it asked within the hour";
+}
+
 TEST_F(Enphase, NoticesThatItWasAddedAgainDuringASignIn) {
     auto client = holding(1h);
     saved = {.Host = "g", .Pin = "00", .Email = "e", .Password = "changed", .Token = "again"};
