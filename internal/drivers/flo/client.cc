@@ -33,6 +33,7 @@ constexpr auto userAgent =
 constexpr size_t maxAnswerSize = 4 << 20;
 constexpr auto pingPeriod = 50s;
 constexpr Backoff::Rule refusedSignIn{.First = 15min, .Max = 4h};
+constexpr int tooManyTries = 429;
 constexpr int64_t usualLifetime = 3600;  // in seconds, as the next ones
 constexpr int64_t expiryMargin = 60;
 constexpr int64_t maxSeconds = int64_t{1} << 40;  // sums of such numbers don't overflow
@@ -278,8 +279,10 @@ Result<Session> Client::login(const Context& context) {
 
     const auto fresh = ssoLogin(context, old.UserID);
     if (fresh) return store(*fresh);
-    const auto& why = fresh.error();
-    if (BadLogin(why)) {
+    // While the older service takes no more tries, nobody knows whether it has the account.
+    const bool isLegacyFull = legacyFailure && statusOf(*legacyFailure) == tooManyTries;
+    const auto& why = isLegacyFull ? *legacyFailure : fresh.error();
+    if (BadLogin(why) || statusOf(why) == tooManyTries) {
         refusals.Refused(why, context.Time().Now().Mono);
     } else if (legacyFailure) {
         return Error(Format("{} (the legacy login: {})", why, *legacyFailure), why);

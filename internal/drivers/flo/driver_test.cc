@@ -100,6 +100,24 @@ TEST_F(Flo, ARefusedPasswordIsTriedLessAndLess) {
     }
 }
 
+TEST_F(Flo, AfterTooManyTriesItPausesAsAfterARefusal) {
+    const int cases[][2] = {{401, 429}, {429, 400}, {429, 503}};  // the older sign-in, the newer
+    for (const auto& [older, newer] : cases) {
+        Client client(home.World, {});
+        home.Web.Answer(legacy, Reply("", older));
+        home.Web.Answer(tokens, Reply("", newer));
+        const auto said = client.Login(context).error().Text();
+        EXPECT_TRUE(said.ends_with("HTTP 429")) << said;
+        home.Web.TakeRequests();
+        home.Clock.Advance(14min);
+        EXPECT_EQ(client.Device(context, "d").error().Text(), said);
+        EXPECT_EQ(asked(""), 0) << older << " " << newer;
+        home.Clock.Advance(1min);
+        EXPECT_FALSE(client.Device(context, "d"));
+        EXPECT_EQ(asked(""), 2);
+    }
+}
+
 TEST_F(Flo, AVoidSessionIsLeftAloneUntilAPersonSignsInAgain) {
     home.Web.Handle(tokens, [&](const Context&, const http::ClientRequest& request) {
         const bool isNew = request.Body.find("new-word") != std::string::npos;
