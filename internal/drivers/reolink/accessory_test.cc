@@ -256,6 +256,19 @@ TEST_F(ReolinkCamera, OneWithoutABatteryIsAskedForItOnce) {
     EXPECT_FALSE(Char(hap::service::Battery, type::BatteryLevel).IsKnown());
 }
 
+TEST_F(ReolinkCamera, ABusyOneMayHaveABattery) {
+    Camera.Answer(command::Battery, "", protocol::status::Refused);
+    Make({.UID = "95270000ABCDEFGH"});
+    const auto readWithSettings = [&] { EXPECT_FALSE(Made->Settings(Root).Failure); };
+    readWithSettings();
+    Clock.Advance(1h - 1ms);
+    readWithSettings();
+    EXPECT_FALSE(Log.Has("has no battery"));
+    Clock.Advance(1ms);
+    readWithSettings();
+    EXPECT_TRUE(Log.Await("has no battery"));
+}
+
 TEST_F(ReolinkCamera, KeepingAwakeBacksOffAndShowsAFault) {
     Camera.SetUnreachable(true);
     Make({.Serial = "7", .KeepAwake = true});

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/wait.h"
 #include "internal/drivers/reolink/protocol/device.h"
+#include "internal/drivers/reolink/protocol/steering.h"
 
 namespace tarnwel::reolink {
 namespace {
@@ -15,6 +16,7 @@ constexpr int lowBelowPercent = 20;
 constexpr Duration readPeriod = 12h;
 constexpr Duration retryDelay = 5min;
 constexpr Duration readTimeout = 60s;
+constexpr Duration maxBusy = 1h;
 
 }  // namespace
 
@@ -56,8 +58,8 @@ void Battery::Watch(const Context& context, Sessions& sessions) {
 Result<void> Battery::read(const Context& context, protocol::Conn& conn) {
     const auto reading = protocol::ReadBattery(context, conn);
     if (!reading) {
-        const bool isRefused = Is(reading.error(), protocol::ErrNoBattery) && !level->IsKnown();
-        if (isRefused && !isMissing.exchange(true)) {
+        const auto now = context.Time().Now().Mono;
+        if (provesNone(reading.error(), now) && !isMissing.exchange(true)) {
             logf("has no battery; Home shows none from the next start");
             if (onNone) onNone();
         }
@@ -72,6 +74,16 @@ Result<void> Battery::read(const Context& context, protocol::Conn& conn) {
     lock.Unlock();
     if (first) logf("battery {}%", reading->Percent);
     return {};
+}
+
+// A busy camera refuses the question, too.
+bool Battery::provesNone(const Error& why, MonoTime now) {
+    if (level->IsKnown()) return false;
+    if (Is(why, protocol::ErrNoBattery)) return true;
+    if (!Is(why, protocol::ErrRefused)) return false;
+    const MutexLock lock(mutex);
+    if (!refusedSince) refusedSince = now;
+    return now - *refusedSince >= maxBusy;
 }
 
 std::optional<MonoTime> Battery::lastRead() const {

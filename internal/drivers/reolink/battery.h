@@ -15,8 +15,8 @@ namespace tarnwel::reolink {
 // Any thread may call it. It does nothing unless AddTo was called; for wired cameras it never is.
 class Battery {
 public:
-    // `onNone` is called when the camera has refused to tell the level and never told one: it is on
-    // the mains. Then it isn't asked again.
+    // `onNone` is called when the camera never told a level and doesn't know the question, or has
+    // refused it for an hour: it is on the mains. Then it isn't asked again.
     explicit Battery(Logf logf, std::function<void()> onNone = {})
         : logf(std::move(logf)), onNone(std::move(onNone)) {}
 
@@ -30,6 +30,7 @@ public:
 
 private:
     Result<void> read(const Context& context, protocol::Conn& conn);
+    bool provesNone(const Error& why, MonoTime now);
     std::optional<MonoTime> lastRead() const;
 
     const Logf logf;
@@ -38,6 +39,7 @@ private:
 
     mutable Mutex mutex;
     std::optional<MonoTime> readAt GUARDED_BY(mutex);
+    std::optional<MonoTime> refusedSince GUARDED_BY(mutex);
     std::atomic<bool> isMissing = false;
 };
 

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "internal/drivers/reolink/protocol/document.h"
+#include "internal/drivers/reolink/protocol/steering.h"
 #include "platform/net/neighbors.h"
 
 namespace tarnwel::reolink::protocol {
@@ -124,7 +125,8 @@ Result<void> SetPassword(const Context& context, Conn& conn, std::string_view pa
 Result<Battery> ReadBattery(const Context& context, Conn& conn) {
     TRY(const auto reply, conn.ChannelCommand(context, command::Battery));
     if (reply.Status != status::Ok) {
-        return Error(Format("reolink: battery: status {}", reply.Status), ErrNoBattery);
+        return Error(Format("reolink: battery: status {}", reply.Status),
+                     reply.Status == status::Unsupported ? ErrNoBattery : ErrRefused);
     }
     return ParseBattery(reply.Document);
 }
