@@ -41,6 +41,7 @@ Device::Device(const driver::Env& env, Account saved)
       lockCur(hap::LockCurrentState()),
       lockTarget(env.Ctx.Time(), hap::LockTargetState(), driver::Hold::DevicePatience),
       motion(hap::MotionDetected()),
+      savedDigest(account.Login.Digest),
       doubtOver(life.Time(), [this] { believeOpen(); }) {
     target.Char->OnWrite = [this](const hap::Value& value) {
         return moveDoor(value.WholeOr() == open);
@@ -141,7 +142,8 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
         const bool isDoor = state.Kind() == kind::Door && state.Door();
         if (!isDoor || !std::exchange(first, false)) return;
         heard();
-        if (client.AsksForDigest() && !account.Login.Digest) KeepDigest(world, account.ID);
+        if (!client.AsksForDigest() || std::exchange(savedDigest, true)) return;
+        KeepDigest(world, account.ID);
     };
     auto why = client.Events(context, onState);
     const MutexLock lock(showing);

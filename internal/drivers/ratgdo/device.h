@@ -49,6 +49,8 @@ private:
     driver::Hold lockTarget;
     const hap::CharacteristicPtr motion;
 
+    bool savedDigest;  // only the loop uses it
+
     Turns commands;
     // Guarded by `commands`. Until then a scene's other writes fail at once, instead of waiting for
     // a silent board too. The door always gets its own try.
