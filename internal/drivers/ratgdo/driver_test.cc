@@ -144,6 +144,7 @@ TEST_F(Ratgdo, ABoardThatHasJustStartedSaysOpenOfAClosedDoor) {
     };
     for (const auto& c : cases) {
         home.Web.Answer("http://[::1]/events", Reply(c.events));
+        home.Clock.AwaitTimer(2s);
         home.Clock.Advance(2s);  // the next connection
         EXPECT_TRUE(kit::Eventually([&] {
             return kit::ValuesText(*home.Running.Accessories.at(0)).starts_with(c.want);
