@@ -74,9 +74,7 @@ private:
 };
 
 void Characteristic::SetValue(const hap::Value& next) {
-    const bool wasKnown = IsKnown();
-    if (store(Normalize(Format, next))) return sendEvent();
-    if (!wasKnown) endRefusal();
+    if (store(Normalize(Format, next))) sendEvent();
 }
 
 void Characteristic::sendEvent() const {
@@ -166,6 +164,7 @@ bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expec
     const bool isFirst = !std::exchange(isTold, true);
     lock.Unlock();
     if (isNews || isFirst) watchers.tell();
+    if (isFirst && !isNews) endRefusal();  // no event follows
     return isNews;
 }
 

@@ -642,6 +642,14 @@ TEST_F(HapServer, WhoWasRefusedAValueHearsItOnceItIsTold) {
     for (auto* all : {&phone, &tablet}) {
         EXPECT_EQ(all->Event(), items(R"({"aid":1,"iid":10,"value":5})")) << "no news before";
     }
+
+    on->ComesLate = true;
+    EXPECT_EQ(put(phone, R"({"aid":1,"iid":9,"ev":true})"), "204");
+    EXPECT_EQ(phone.Ask("GET", "/characteristics?id=1.9"),
+              R"(207 {"characteristics":[{"aid":1,"iid":9,"status":-70402}]})");
+    EXPECT_EQ(put(tablet, R"({"aid":1,"iid":9,"value":false})"), "204");
+    EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":9,"value":false})"))
+        << "written as it was made up";
 }
 
 TEST_F(HapServer, RemovedControllersAreCutOff) {
