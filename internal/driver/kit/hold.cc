@@ -30,8 +30,8 @@ Result<void> Hold::Send(const hap::Value& value, const std::function<Result<void
 
 uint64_t Hold::Write(const hap::Value& value) {
     const MutexLock lock(mutex);
-    if (reported.IsNothing() && Char->IsKnown()) reported = Char->Value();
     std::vector<expected> path{{reported, 0}};
+    if (reported.IsNothing() && Char->IsKnown()) path[0].value = Char->Value();
     if (waiting) path = std::move(waiting->path);
     path.push_back({hap::Normalize(Char->Format, value), ++writes});
     waiting = {.path = std::move(path), .outages = Char->Outages()};
@@ -56,7 +56,7 @@ void Hold::Fail(uint64_t write) {
                               [&](const expected& one) { return one.write == write; }),
                path.end());
     if (!wasLast) return;
-    if (path.size() == 1) return release();
+    if (path.size() == 1) return release(path[0].value);
     set(path.back().value);
     await();
 }
@@ -123,10 +123,11 @@ void Hold::await() {
 // While the device is away, its patience stands still.
 bool Hold::wasAway() { return std::exchange(waiting->outages, Char->Outages()) != Char->Outages(); }
 
-void Hold::release() {
+void Hold::release(const hap::Value& unlessReported) {
+    const auto shown = reported.IsNothing() ? unlessReported : reported;
     waiting.reset();
     patienceOver.Stop();
-    if (!reported.IsNothing()) set(reported);
+    if (!shown.IsNothing()) set(shown);
 }
 
 void Hold::expire() {
@@ -136,7 +137,9 @@ void Hold::expire() {
     if (Char->Presence() == hap::Presence::Away) return patienceOver.SetAt(now + patience);
     if (wasAway()) return await();
     const auto last = waiting->until + nextReport;
-    if (waiting->heard || now >= last) return release();
+    if (waiting->heard || now >= last) {
+        return release(waiting->lost ? waiting->path[0].value : hap::Value());
+    }
     patienceOver.SetAt(last);
 }
 

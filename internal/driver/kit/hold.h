@@ -84,7 +84,8 @@ private:
     void take(const hap::Value& value) REQUIRES(mutex);
     void await() REQUIRES(mutex);
     bool wasAway() REQUIRES(mutex);
-    void release() REQUIRES(mutex);
+    // Shows the latest report. If there was none yet, it shows the other value, or changes nothing.
+    void release(const hap::Value& unlessReported = {}) REQUIRES(mutex);
     void expire();
 
     const std::function<void()> show;  // none if Home has Char itself
@@ -95,8 +96,7 @@ private:
     mutable Mutex mutex;  // also held while a value is shown, so that the newest is the last
     uint64_t writes GUARDED_BY(mutex) = 0;
     bool overtaken GUARDED_BY(mutex) = false;  // a write or report came after the latest Ask
-    // The latest report. Before the first one, what Home showed when it began to write, if anything.
-    hap::Value reported GUARDED_BY(mutex);
+    hap::Value reported GUARDED_BY(mutex);     // nothing before the first report
     MonoTime lagOver GUARDED_BY(mutex);
     std::optional<wish> waiting GUARDED_BY(mutex);
 

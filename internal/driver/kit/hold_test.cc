@@ -38,6 +38,8 @@ TEST(Hold, NoOldReportShowsAfterAWrite) {
         {"longer with each write", "r3 w1 +40 w0 +40 r3 +20", "18=1 18=0 18=3"},
         {"refused", "r3 w1 x0", "18=1 18=3"},
         {"refused before the first report", "R3 w1 x0", "18=1 18=3"},
+        {"lost before the first report", "R3 w1 l0 +25", "18=1 18=3"},
+        {"carried out without any report", "R3 w1 +145", "18=1"},
         {"carried out, and its answer lost", "r3 w1 l0 r1", "18=1"},
         {"lost on its way there", "r3 w1 l0 +24 w0 l1 +25", "18=1 18=0 18=3"},
         {"lost in an outage", "r3 w1 l0 a +90 r3 b", "18=1 18=3"},
