@@ -273,6 +273,7 @@ TEST_F(Mirror, AStartWithoutHomeKitShowsTheSameDevices) {
     add(service::LockMechanism, {hap::LockCurrentState(), hap::LockTargetState()}, "Door");
     add(service::Switch, {hap::On()}, "Child's")->AID = sources.front().Acc->AID;
     sources.back().SharesName = true;
+    add(service::Valve, {hap::Active(), hap::StatusFault()}, "Garden");
     const auto shown = [&] {
         start();
         std::string text;
@@ -293,6 +294,7 @@ TEST_F(Mirror, AStartWithoutHomeKitShowsTheSameDevices) {
     EXPECT_EQ(shown(), before);
     EXPECT_EQ(read(information, reachable), "false");
     EXPECT_EQ(cluster(doorLock, 1051).Read(0), "null") << "nobody knows, so it isn't unlocked";
+    EXPECT_EQ(cluster(valve, 1052).Read(valveFault), "0") << "nobody knows of any";
     EXPECT_EQ(cluster(onOff, 1050).Invoke(on), "ok");
     mirror->Sync();
     EXPECT_EQ(cluster(onOff, 1050).Read(0), "false");

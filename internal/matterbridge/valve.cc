@@ -107,7 +107,7 @@ void valve::wrote(const write& what) {
 
 void valve::copy() {
     // The device's own fault: that it doesn't answer is none of the valve.
-    control->SetFault(fault && fault->Own() != hap::Value(0) ? generalFault : 0);
+    control->SetFault(fault && fault->Own().WholeOr() != 0 ? generalFault : 0);
     if (duration) control->SetDefaultOpenDuration(static_cast<uint32_t>(whole(*duration)));
     if (!(inUse ? inUse : active)->IsKnown()) return control->Report({});
     copyState();
