@@ -1,5 +1,6 @@
 #include "base/saver.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -29,7 +30,7 @@ Saver::~Saver() {
 void Saver::Save(Duration within) {
     const MutexLock lock(mutex);
     unsaved = true;
-    work.SetAtLatest(within);
+    work.SetAtLatest(failing ? std::max(within, retryAfter) : within);
 }
 
 void Saver::run() {

@@ -32,7 +32,10 @@ TEST(Saver, TriesUntilTheDiskTakesItAndTellsOfEachChangeOnce) {
         clock.Advance(5s);
         for (int i = 0; i < 3; i++) {
             clock.AwaitTimer(10s);
-            clock.Advance(10s);
+            clock.Advance(4s);
+            saver.Save();
+            clock.AwaitTimer(6s);  // a change is no reason to try sooner
+            clock.Advance(6s);
         }
         clock.AwaitTimer(10s);
         EXPECT_EQ(tries, 4);
