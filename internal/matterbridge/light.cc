@@ -151,6 +151,7 @@ void lightColor::copy(bool lit) {
     }
 }
 
+constexpr int minLevel = 1;
 constexpr int maxLevel = 254;
 
 uint8_t levelOf(int percent) {
@@ -298,7 +299,12 @@ std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew) {
     }
     levelWaits = false;
     const int target = percentOf(wanted);
-    if (!level->Moving() && !endsFade(target)) limits->set(fadeKey(), {});
+    if (!level->Moving()) {
+        // The last step of a fade to off may come after the off that the device has missed.
+        const auto fade = limits->get(fadeKey());
+        if (fade && fade->level == 0 && wanted == minLevel) return {};
+        if (!endsFade(target)) limits->set(fadeKey(), {});
+    }
     if (onlyNew && target == percent()) return {};
     const auto endTransition = [this](bool refused) {
         if (!refused) return;
