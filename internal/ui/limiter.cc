@@ -65,6 +65,11 @@ Limiter::Verdict Limiter::Wait(std::string_view address) {
     return {.Wait = wait(key)};
 }
 
+void Limiter::Forgive() {
+    const MutexLock lock(mutex);
+    for (auto& [key, client] : clients) client.Misses.clear();
+}
+
 Duration Limiter::wait(const std::string& key) {
     const auto found = clients.find(key);
     if (found == clients.end()) return {};

@@ -42,6 +42,8 @@ public:
     Verdict Check(std::string_view address, const std::function<bool()>& attempt);
     // Only says whether the client must wait.
     Verdict Wait(std::string_view address);
+    // Forgets all wrong attempts. Those that are still running go on counting.
+    void Forgive();
 
 private:
     struct client {

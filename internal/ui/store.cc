@@ -124,6 +124,7 @@ struct Store::state {
     content File GUARDED_BY(Lock);
     std::optional<stamp> Stamp GUARDED_BY(Lock);  // when the file was last read or written
     bool Unsaved GUARDED_BY(Lock) = false;
+    bool WasReset GUARDED_BY(Lock) = false;
 
     // The content, read again if the file has changed.
     content& Current() REQUIRES(Lock) {
@@ -195,6 +196,8 @@ private:
         if (!octets) return;
         auto file = json::Decode<content>(AsText(*octets));
         if (!file || file->Key.size() != keySize) return;
+        // Only Reset makes a new code.
+        if (!file->SetupCode.empty() && file->SetupCode != File.SetupCode) WasReset = true;
         File = std::move(*file);
         Stamp = found;
         Unsaved = false;
@@ -239,6 +242,12 @@ bool Store::CheckSetupCode(std::string_view typed) {
     const MutexLock lock(own->Lock);
     const auto wanted = LowerCase(own->Current().SetupCode);
     return !wanted.empty() && crypto::SameSecret(AsBytes(code), AsBytes(wanted));
+}
+
+bool Store::TakeReset() {
+    const MutexLock lock(own->Lock);
+    own->Current();
+    return std::exchange(own->WasReset, false);
 }
 
 Result<void> Store::SetPassword(std::string_view password) {

@@ -50,6 +50,7 @@ public:
 
     bool NeedsPassword();
     bool CheckSetupCode(std::string_view typed);  // ignores case, dashes and blanks
+    bool TakeReset();  // whether Reset was called since the last time that this was asked
     // These three are slow on purpose. A new password ends the setup code, all sessions and all
     // pairings.
     Result<void> SetPassword(std::string_view password);

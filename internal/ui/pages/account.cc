@@ -158,8 +158,7 @@ http::Response SetupPost(Frame& frame, Visit& visit) {
     const auto code = visit.Value("code");
     const auto password = visit.Value("password");
 
-    const auto verdict =
-        frame.Passwords.Check(visit.Client(), [&] { return store.CheckSetupCode(code); });
+    const auto verdict = frame.CheckSetupCode(visit, code);
     if (verdict.Blocked()) return drawSetup(frame, code, TryLater(verdict, "codes"));
     if (!verdict.Passed) return drawSetup(frame, code, "That isn't the setup code.");
     if (password != visit.Value("confirm"))

@@ -130,8 +130,9 @@ public:
     // itself, a text says what to do instead.
     Markup RestartButton(const RestartOffer& offer = {}) const;
 
-    // Counts as an attempt by the visit's client; see Passwords.
+    // These count as an attempt by the visit's client; see Passwords.
     Limiter::Verdict CheckPassword(const Visit& visit, std::string_view password);
+    Limiter::Verdict CheckSetupCode(const Visit& visit, std::string_view code);
     static std::string SessionOf(const Visit& visit);  // its token, unchecked
     bool HasSession(const Visit& visit) const;
     // These add a cookie to the answer: one with a new session (`opener` is as in

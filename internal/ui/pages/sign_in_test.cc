@@ -61,6 +61,17 @@ TEST_F(FirstVisit, WrongCodesAndWrongPasswordsCountTogether) {
     EXPECT_FALSE(blocked.Headers.Has("Set-Cookie"));
 }
 
+TEST(SignIn, APasswordClearedOnTheComputerEndsTheWaitForItsOwner) {
+    kit::WebPage page;
+    for (int i = 0; i < 6; i++) page.Post("/login", {{"password", "wrong"}});
+    const auto code = Reset(page.Folder / StoreFile).value();
+    const http::Form right{{"code", code}, {"password", password}, {"confirm", password}};
+
+    EXPECT_THAT(kit::TextOf(page.Post("/setup", {{"code", "WRONG"}})),
+                HasSubstr("That isn't the setup code."));
+    EXPECT_EQ(page.Post("/setup", right).Headers.Get("Location"), "/wizard");
+}
+
 TEST(SignIn, LeadsOnOnlyWithinTheSite) {
     const std::pair<const char*, const char*> cases[] = {
         {"/logs?q=a%20b", "/logs?q=a%20b"},
