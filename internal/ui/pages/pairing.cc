@@ -150,7 +150,7 @@ Markup matterCard(const Frame& frame, const Status& status) {
         "house-wifi", matterHelper, "Timers, alerts and other helpers for your automations",
         Write(
             R"(<p>In the Home app, choose Add Accessory and scan its code. On the phone that shows this page, choose <b>More options</b> there and type the code.</p>{}
-<p class="small muted">To start over, <code>{}</code> forgets every Matter pairing.</p>)",
+<p class="small muted">To start over, stop the helper and run <code>{}</code>: it forgets every Matter pairing. It also takes the HomeKit bridge and all cameras out of Home, with their rooms and automations.</p>)",
             showCode("matter", styleFor(!status.Fabrics.empty())), frame.Cmd("-reset")));
 }
 
