@@ -124,6 +124,8 @@ void Describe(json::Fields& fields, Item& item) {
     fields("hidden", item.Hidden, json::OmitEmpty);
 }
 
+bool Account::GetsEvents() const { return FCM || !setting::PushKey.Get().empty(); }
+
 bool Account::Is(std::string_view email) const { return identityOf(Email) == identityOf(email); }
 
 void Describe(json::Fields& fields, Account& account) {

@@ -43,6 +43,7 @@ struct Item {
     std::string Key() const;
     std::optional<int64_t> Number() const;  // the ID, if it is one
     bool IsCamera() const { return Kind == kind::Camera; }
+    bool HasEvents() const { return IsCamera() || Kind == kind::Intercom; }  // rings and motion
     std::string Model() const;  // "Ring Doorbell", "Ring Camera", or the kind
     std::string Label() const;  // its name on one line, or its kind's
     // True for a device of a base station or a lighting bridge.
@@ -59,6 +60,8 @@ struct Account {
     std::optional<push::Credentials> FCM;
 
     bool Is(std::string_view email) const;  // ignores case and surrounding blanks
+    // Whether rings and motion can arrive: it is registered for them, or there is a key to register.
+    bool GetsEvents() const;
 };
 
 void Describe(json::Fields& fields, Account& account);

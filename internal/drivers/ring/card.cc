@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/text.h"
 #include "internal/drivers/ring/driver.h"
 #include "internal/drivers/ring/inventory.h"
@@ -11,13 +13,26 @@ using driver::World;
 
 constexpr int statusUnauthorized = 401;
 
+// Says what the account's cameras and intercoms can't do without the key, if anything.
+std::string missingEvents(const World& world, const std::string& email) {
+    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
+        if (!account.Is(email) || account.GetsEvents()) continue;
+        if (std::ranges::none_of(account.Items, &Item::HasEvents)) continue;
+        return Format(
+            "Rings, motion and recordings are missing: the helper has no key for Ring's "
+            "notifications. To turn them on, set {} and restart the helper.",
+            setting::PushKey.Variable);
+    }
+    return "";
+}
+
 Result<StepResult> finish(const Context& context, const World& world, const std::string& email,
                           Client& client) {
     TRY(SaveLogin(world, email, client));
     const auto items = SaveInventory(context, world, email, client);
     if (!items) return Wrap("signed in, but couldn't list the Ring devices", items.error());
 
-    StepResult done;
+    StepResult done{.Note = missingEvents(world, email)};
     for (const auto& item : *items) {
         done.Found.push_back(Format("{} ({})", item.Name, item.Kind));
         if (item.IsCamera() && !item.Hidden) done.Pair.push_back({item.Key(), item.Name});
@@ -80,11 +95,13 @@ std::vector<cards::Integration> makeCards(const World& world) {
     return {{
         .ID = "ring",
         .Name = "Ring",
-        .About =
-            "Cameras and doorbells (live view, motion, rings and recordings in the Home app), "
-            "lights, the alarm and its sensors, and chimes. Sign in with the email and password "
-            "you use in the Ring app, then the code Ring sends you. Ring then gives the helper a "
-            "sign-in of its own, so your password isn't kept.",
+        .About = Format(
+            "Cameras and doorbells ({} in the Home app), lights, the alarm and its sensors, and "
+            "chimes. Sign in with the email and password you use in the Ring app, then the code "
+            "Ring sends you. Ring then gives the helper a sign-in of its own, so your password "
+            "isn't kept.",
+            setting::PushKey.Get().empty() ? "live view"
+                                           : "live view, motion, rings and recordings"),
         .Icon = cards::Icon::Doorbell,
         .Drivers = {"ring"},
         .Fields = {{.Name = "email", .Label = "Email", .Type = Input::Email},

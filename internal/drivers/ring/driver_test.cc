@@ -93,6 +93,9 @@ TEST_F(Ring, LoginByCardKeepsOneHardwareID) {
     EXPECT_EQ(tokens.Granted(), 0);
     home.SetAccounts("{}");
     EXPECT_EQ(flow.Submit({{"code", "222222 "}}), "found: [Hall (chime)]");
+    home.Web.Answer(fake::ListingURL, Reply(R"({"doorbots":[{"id":7,"description":"Porch"}]})"));
+    const auto said = flow.Submit({{"code", "222222"}});
+    EXPECT_NE(said.find("note: Rings, motion and recordings are missing"), said.npos) << said;
 
     for (const auto& request : home.Web.Requests()) {
         EXPECT_EQ(request.Headers.Get("hardware_id"), Saved().HardwareID);
@@ -372,6 +375,7 @@ TEST_F(Ring, LearnsBatteriesInTheBackgroundAndKeepsEachCamerasServices) {
 TEST_F(Ring, DevicePages) {
     Save(R"({"kind":"camera","id":"1","doorbell":true},{"kind":"camera","id":"2","battery":false},)"
          R"({"kind":"valve","id":"3","hidden":true})");
+    const std::string noEvents = "off: set TARNWEL_RING_PUSH_KEY to turn them on";
     const auto pages = home.Row.Pages(home.World);
     const auto shown = [&](const std::string& key) {
         const auto page = pages.Page(key).value();
@@ -381,16 +385,16 @@ TEST_F(Ring, DevicePages) {
     };
     EXPECT_EQ(JoinTexts(pages.List(), ", ", &cards::DeviceRef::Model),
               "Ring Doorbell, Ring Camera, valve");
-    EXPECT_EQ(shown("ring:camera:2"), "Camera [me@x; no, it's wired] [show] {}");
+    EXPECT_EQ(shown("ring:camera:2"), "Camera [me@x; no, it's wired; " + noEvents + "] [show] {}");
     EXPECT_EQ(shown("ring:valve:3"), R"(valve [me@x; no] [show] {"show":false})");
 
     const auto save = [&](const std::string& key, const char* values) {
         return Said(pages.Save(key, json::Parse(values).value()));
     };
     EXPECT_EQ(save("ring:camera:1", R"({"show":false,"save_battery":true})"), "ok");
-    EXPECT_EQ(shown("ring:camera:1"),
-              "Doorbell [me@x; not known yet; no] [show save_battery] "
-              R"({"show":false,"save_battery":true})");
+    EXPECT_EQ(shown("ring:camera:1"), "Doorbell [me@x; not known yet; " + noEvents +
+                                          R"(; no] [show save_battery] )" +
+                                          R"({"show":false,"save_battery":true})");
     EXPECT_EQ(JoinTexts(home.Row.Cameras(home.Accounts()), " ", &driver::SavedCamera::Key),
               "ring:camera:2");
     EXPECT_EQ(save("ring:valve:3", R"({"save_battery":true})"), "ok");

@@ -184,6 +184,10 @@ std::optional<cards::DevicePage> pageOf(const World& world, const std::string& k
         page.Facts.push_back(item->Battery ? driver::BatteryFact(*item->Battery)
                                            : cards::Fact{"Battery", "not known yet"});
     }
+    if (item->HasEvents() && !account->GetsEvents()) {
+        page.Facts.push_back({item->IsCamera() ? "Rings, motion and recordings" : "Rings",
+                              Format("off: set {} to turn them on", setting::PushKey.Variable)});
+    }
     const bool mayHaveBattery = item->IsCamera() && item->Battery.value_or(true);
     driver::OfferChoices(page, {.Hidden = item->Hidden, .SaveBattery = item->SaveBattery},
                          mayHaveBattery ? batteryHelp : "");
