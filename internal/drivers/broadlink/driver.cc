@@ -126,6 +126,20 @@ std::string count(const std::vector<Config>& saved) {
     return Plural(saved.size(), "device", "devices") + " added";
 }
 
+cards::StepResult added(const Config& saved) {
+    const auto name = saved.NameOr(saved.MAC);
+    if (!saved.Codes.empty() || saved.Sensors) return {.Found = {name}};
+    return {
+        .Note =
+            "On the helper's computer, run tarnwel-server broadlink learn -name \"TV power\", "
+            "point the remote at the Broadlink device and press the button. Then restart the "
+            "helper.",
+        .Headline = name +
+                    " is saved. Home shows a switch for each code that you teach it, and it "
+                    "has none yet.",
+    };
+}
+
 std::vector<cards::Integration> makeCards(const World& world) {
     return {{
         .ID = "broadlink",
@@ -151,7 +165,7 @@ std::vector<cards::Integration> makeCards(const World& world) {
                           cards::Carried&) -> Result<cards::StepResult> {
             TRY(const auto saved,
                 Link(context, world, form.Get("name"), form.Get("ip"), std::nullopt));
-            return cards::StepResult{.Found = {saved.NameOr(saved.MAC)}};
+            return added(saved);
         },
         .Status = Accounts.Status(world, count,
                                   "Adding a device again updates its address and keeps its codes."),

@@ -182,6 +182,12 @@ TEST_F(Broadlink, AddingAgainKeepsCodesAndSensors) {
     EXPECT_FALSE(Accounts.Load(home.World).value()[0].Sensors);
 }
 
+TEST_F(Broadlink, TheCardPromisesNothingInHomeBeforeThereIsACode) {
+    const auto said = kit::CardFlow(home.Card("broadlink")).Submit({{"ip", "10.0.0.7"}});
+    EXPECT_NE(said.find("tarnwel-server broadlink learn"), std::string::npos) << said;
+    EXPECT_NE(said.find("headline: Den is saved."), std::string::npos) << said;
+}
+
 TEST_F(Broadlink, EnteringCodes) {
     home.SetAccounts(R"({"broadlink":[{"mac":"aa","ip":"::a","name":"Den"},{"mac":"bb"}]})");
     const std::pair<std::vector<std::string>, std::string> cases[] = {
