@@ -312,11 +312,14 @@ http::Response render(const Frame& frame, const Integration& card, const Markup&
     return frame.Render(page, content);
 }
 
-// Nothing is kept before the first step has succeeded, so the first step has no token.
+// Nothing is kept before the first step has succeeded, so the first step has no token. The later
+// ones offer no restart, which would lose what is kept.
 http::Response ask(Frame& frame, const Integration& card, PendingAdd flow, std::string error = "") {
     const auto shown = flow.Shown;
-    const auto token = flow.Step == 0 ? "" : frame.Adds.Put(std::move(flow));
-    return render(frame, card, stepPanel(card, shown, token), {.Error = std::move(error)});
+    const bool first = flow.Step == 0;
+    const auto token = first ? "" : frame.Adds.Put(std::move(flow));
+    return render(frame, card, stepPanel(card, shown, token),
+                  {.Error = std::move(error), .RestartBanner = first});
 }
 
 // Whether the bridge was off, and will be on after a restart.

@@ -103,6 +103,15 @@ TEST_F(AddTest, RunsTheStepsOfACard) {
     EXPECT_EQ(page.Post("/add/none").Status, 404);
 }
 
+TEST_F(AddTest, OffersNoRestartWhileAFlowIsKept) {
+    page.Config.Restart = [] { return Result<void>(); };
+    page.Folder.Write(SettingsFile, R"({"name":"Attic"})");
+    const http::Form typed{{"email", "ann"}, {"password", "right"}};
+    EXPECT_THAT(TextOf(page.Get("/add/lamps")), HasSubstr("Restart now"));
+    EXPECT_THAT(TextOf(page.Post("/add/lamps", typed)),
+                AllOf(HasSubstr("Type the code."), Not(HasSubstr("Restart now"))));
+}
+
 TEST_F(AddTest, ForgetsFlows) {
     const struct {
         const char* name;
