@@ -11,9 +11,14 @@ trial("a snapshot of one helper is restored into another", async home => {
     const old = home.box({ host: "old" });
     await old.start("-name", "Kitchen Pi #2");
     const first = await signedInBrowser(old, "/snapshot");
+    await first.getByLabel("password").first().fill("not the password");
+    await first.keyboard.press("Enter");
+    const refusal = first.getByText("That isn't the password.");
+    await refusal.waitFor();
     await first.getByLabel("password").first().fill(password);
     const snapshot = await download(first, first.getByRole("button", { name: "Download the snapshot" }));
     assert.match(snapshot.name, /^tarnwel-helper-kitchen-pi-2-\d{4}-\d\d-\d\d-\d{4}\.json$/);
+    assert(!await refusal.isVisible());
     await old.stop();
 
     const box = home.box();

@@ -74,6 +74,11 @@ on("htmx:beforeSwap", ({detail}) => {
   location.assign(detail.xhr.responseURL);
 });
 
+// A download leaves the page as it is, with the message that refused the one before.
+on("submit", ({target}) => {
+  if (target.matches("[action='/snapshot/download']")) document.querySelector(".notice.bad:not(#trouble)")?.remove();
+});
+
 // ---- A form isn't sent again before its answer is there. Its buttons aren't really disabled, since they
 // would lose the focus.
 
