@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "cmd/tarnwel-server/discovery.h"
+#include "cmd/tarnwel-server/network.h"
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/version.h"
 #include "internal/webtls/webtls.h"
@@ -92,7 +93,8 @@ webPage::webPage(core& shared, webAccess& access, matterSide& matter, const home
               return pages.Handle(context, std::move(request));
           },
           {.Logf = shared.logf}) {
-    auto news = Format("web page on port {}", access.pagePort->Local().Port);
+    const auto local = access.pagePort->Local();
+    auto news = Format("web page on port {}", local.Port);
     if (access.store->NeedsPassword()) {
         news += Format(": the first visit asks for a one-time code; {} ui code{} prints it",
                        command(shared.options), dirArgument(shared.options.dir));
@@ -104,6 +106,8 @@ webPage::webPage(core& shared, webAccess& access, matterSide& matter, const home
     }
     web.Listen(std::move(listener));
     shared.logf(news);
+    const auto address = pageAddress(local, shared.interface);
+    if (!address.empty()) shared.logf("open {} in a browser", address);
 }
 
 ui::Config webPage::config(ui::Logs& logs, discover::Runner* search) const {

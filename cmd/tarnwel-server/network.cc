@@ -110,6 +110,16 @@ std::string macID(const net::Interface& interface) {
     return id == "020000000000" ? "" : id;  // some systems show this to hide the real address
 }
 
+std::string pageAddress(net::Endpoint page, const net::Interface& interface) {
+    if (page.Host.IsUnspecified()) {
+        const auto own = mdns::InterfaceAddrs(interface);
+        const auto usual = std::ranges::find_if(own, &net::Address::Is4);
+        if (usual == own.end()) return "";
+        page.Host = *usual;
+    }
+    return "http://" + page.Text();
+}
+
 std::function<helper::Where()> whereFunc(const std::string& address,
                                          std::function<std::string()> pin) {
     const auto at = net::SplitHostPort(address).value_or(net::HostPort());

@@ -120,5 +120,21 @@ TEST(Where, FollowsTheAddressOfThePage) {
     }
 }
 
+TEST(PageAddress, IsOneThatAnotherComputerCanOpen) {
+    const net::Interface lan{.Name = "eth0",
+                             .Addresses = {{*net::Address::Parse("fd07::3"), 64},
+                                           {*net::Address::Parse("10.7.0.3"), 24}}};
+    const std::pair<const char*, const char*> cases[] = {
+        {":8750", "http://10.7.0.3:8750"},
+        {"0.0.0.0:80", "http://10.7.0.3:80"},
+        {"[fd07::3]:8750", "http://[fd07::3]:8750"},
+        {"127.0.0.1:8750", "http://127.0.0.1:8750"},
+    };
+    for (const auto& [page, want] : cases) {
+        EXPECT_EQ(pageAddress(*net::Endpoint::Parse(page), lan), want);
+    }
+    EXPECT_EQ(pageAddress(*net::Endpoint::Parse(":8750"), {}), "");
+}
+
 }  // namespace
 }  // namespace tarnwel

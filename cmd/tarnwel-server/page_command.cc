@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "cmd/tarnwel-server/network.h"
 #include "cmd/tarnwel-server/options.h"
 #include "internal/ui/store.h"
 #include "platform/files/files.h"
@@ -27,6 +28,10 @@ Result<void> showCode(const std::string& dir, const Options::Print& print) {
         Format("Web page setup code: {}\nOpen the helper's page (port {} unless -ui says "
                "otherwise) and type it in to set a password.\n",
                ui::FormatCode(*code), defaultPagePort));
+    if (const auto interface = pickInterface("")) {
+        const net::Endpoint usual{net::Address::Any4(), defaultPagePort};
+        print(Format("On this network that is {}\n", pageAddress(usual, *interface)));
+    }
     return {};
 }
 
