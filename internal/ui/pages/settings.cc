@@ -1,7 +1,9 @@
+#include <algorithm>
 #include <map>
 #include <utility>
 
 #include "base/join.h"
+#include "base/plural.h"
 #include "internal/ui/form/file.h"
 #include "internal/ui/form/form.h"
 #include "internal/ui/pages/pages.h"
@@ -25,12 +27,20 @@ public:
     explicit helperForm(const Frame& frame)  // with the settings of the next start
         : config(frame.Config), saved(frame.Next().Values), values(saved) {}
 
-    // Takes what was posted, and says whether all of it is sound.
+    // Takes what was posted, and says whether all of it is sound. Fewer accessories must be
+    // confirmed: Home forgets the rest.
     bool Read(const http::Form& posted) {
+        confirmed = posted.Has(confirmName);
         for (const auto& setting : AllSettings()) {
             if (setting.Label.empty() || config.Locked.contains(setting.Option)) continue;
             read(setting, posted);
             if (!setting.Fits(values)) problems[setting.Option] = setting.Problem;
+            const int gone = leaving(setting);
+            if (problems.contains(setting.Option) || gone <= 0) continue;
+            asks = true;
+            if (confirmed) continue;
+            problems[setting.Option] = Format("{} would leave Home. Confirm that below.",
+                                              Plural(gone, "accessory", "accessories"));
         }
         return problems.empty();
     }
@@ -49,6 +59,13 @@ public:
             }
             groups.back().second += draw(setting);
         }
+        if (asks) {
+            groups.emplace_back("Fewer accessories",
+                                look::Checkbox({.Name = confirmName,
+                                                .Label = "Take the last ones out of Home",
+                                                .Help = "Automations that use them stop working."},
+                                               confirmed));
+        }
         return look::Each(groups, [](const auto& group) {
             return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", group.first,
                          group.second);
@@ -56,6 +73,19 @@ public:
     }
 
 private:
+    static constexpr const char* confirmName = "confirm";
+
+    // How many accessories Home loses by this setting's new value. It has none before the wizard is
+    // finished.
+    int leaving(const Setting& setting) const {
+        const auto counts = helper::countOptions();
+        const auto count =
+            std::ranges::find(counts, std::string_view(setting.Option), &helper::countOption::Name);
+        if (count == counts.end() || !config.Store.WizardDone()) return 0;
+        const auto of = count->Count;
+        return std::min(saved.*of, config.Running.*of) - values.*of;
+    }
+
     void read(const Setting& setting, const http::Form& posted) {
         const auto* const option = setting.Option;
         const auto* const box = std::get_if<Setting::Box>(&setting.Value);
@@ -115,6 +145,8 @@ private:
     const Config& config;
     const Values saved;
     Values values;
+    bool asks = false;  // whether Home may lose accessories
+    bool confirmed = false;
     std::vector<std::string> changed;             // options
     std::map<std::string, std::string> problems;  // by option
     std::map<std::string, std::string> mistyped;  // what came in place of a number

@@ -79,6 +79,23 @@ TEST(SettingsPage, SavesNothingWhileAFieldIsWrongAndKeepsWhatWasTyped) {
     }
 }
 
+TEST(SettingsPage, AsksBeforeHomeLosesAccessories) {
+    kit::WebPage page;
+    page.Folder.Write(SettingsFile, R"({"timers":12,"modes":3})");
+    page.Post("/settings", posted({{"timers", "8"}}));
+    EXPECT_EQ(saved(page).Timers, 8) << "Home has only 8 yet";
+
+    const http::Form fewer{{"timers", "5"}};
+    EXPECT_THAT(kit::TextOf(page.Post("/settings", posted(fewer))),
+                HasSubstr("3 accessories would leave Home."));
+    EXPECT_EQ(saved(page).Timers, 8);
+
+    auto confirmed = posted(fewer);
+    confirmed.Add("confirm", "1");
+    page.Post("/settings", confirmed);
+    EXPECT_EQ(saved(page).Timers, 5);
+}
+
 TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
     kit::WebPage page;
     page.Folder.Write(
