@@ -39,7 +39,7 @@ Result<void> fillIn(Account& account, const Submitted& form) {
         return Error("choose a delay from 0 to 86400 seconds");
     }
     account.Seconds = *seconds;
-    account.Name = form.Get("name");
+    account.Name = Trim(form.Get("name"));
     return account.Validate();
 }
 
@@ -124,16 +124,17 @@ Result<StepResult> choose(const World& world, const Submitted& form, cards::Carr
 
 // Saves only the values that differ from `shown`, since another page may have changed the rest.
 Result<StepResult> change(const World& world, const Submitted& form, const cards::Carried& shown) {
-    std::string name;
+    std::string name;  // as saved
     const auto changed = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
         const auto account = std::ranges::find(saved, shown.at("device"), &Account::ID);
         if (account == saved.end()) return errGone;
         const auto wanted = [&](const char* field, const std::string& now) {
             return form.Get(field) == shown.at(field) ? now : form.Get(field);
         };
-        name = wanted("name", account->Name);
-        return fillIn(*account, {{"name", name},
-                                 {"seconds", wanted("seconds", std::to_string(account->Seconds))}});
+        TRY(fillIn(*account, {{"name", wanted("name", account->Name)},
+                              {"seconds", wanted("seconds", std::to_string(account->Seconds))}}));
+        name = account->Name;
+        return {};
     });
     if (!changed) return explained(changed.error(), "couldn't save the change");
     return StepResult{.Headline = "Saved your change to " + name + ".", .Restart = true};

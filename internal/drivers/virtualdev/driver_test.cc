@@ -91,7 +91,7 @@ TEST(Card, Create) {
         std::string want;  // the beginning of the answer
     } cases[] = {
         {"Fan", "outlet", "86400", "found: [Fan] | note: It starts off."},
-        {"Fan", "switch", "0", "found: [Fan]"},
+        {" Fan ", "switch", "0", "found: [Fan]"},
         {longest, "switch", "0", "found: "},
         {longest + "a", "switch", "0", badName},
         {"  ", "switch", "0", badName},
