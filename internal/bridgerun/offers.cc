@@ -34,14 +34,26 @@ private:
     std::multimap<size_t, T> byPlace;  // those of one place keep the order of Add
 };
 
-cards::ConfigFile childrenFile(const std::vector<std::string>& names) {
+// The drivers that "bridges.json" and "matter.json" may name.
+struct driverNames {
+    std::vector<std::string> All;  // a file of another version may have those that this one lacks
+    std::string Offered;           // for the forms
+
+    explicit driverNames(const driver::Table& drivers) : All(drivers.Names()) {
+        auto present = All;
+        std::erase_if(present, [&](const auto& name) { return drivers.Find(name) == nullptr; });
+        Offered = JoinTexts(present, ", ");
+    }
+};
+
+cards::ConfigFile childrenFile(const driverNames& names) {
     const cards::List bridges{
         .Key = "bridges",
         .Title = "Child bridges",
         .Item = "bridge",
         .Help = Format(
             "Drivers: {}. Each may be on one bridge at most; the rest stay on the main bridge.",
-            JoinTexts(names, ", ")),
+            names.Offered),
         .Fields = {{"name", "Name",
                     "Its name in Home and its folder: renaming it makes a new bridge."},
                    {"port", "TCP port", "Empty for any free port.", cards::Kind::Int},
@@ -54,18 +66,17 @@ cards::ConfigFile childrenFile(const std::vector<std::string>& names) {
             "Bridges of their own for some drivers, each paired in Home on its own with the main "
             "bridge's code. Moving a driver here (or back) makes its accessories new to Home: add "
             "them again and fix their automations.",
-        .Check = [names](std::string_view content) -> Result<void> {
-            TRY(bridge::ParseChildren(content, names));
+        .Check = [known = names.All](std::string_view content) -> Result<void> {
+            TRY(bridge::ParseChildren(content, known));
             return {};
         },
         .Form = cards::Form{.Lists = {bridges}},
     };
 }
 
-cards::ConfigFile mirrorFile(const std::vector<std::string>& names) {
-    const cards::Field drivers{"drivers", "Drivers",
-                               Format("One per line, from: {}.", JoinTexts(names, ", ")),
-                               cards::Kind::Lines};
+cards::ConfigFile mirrorFile(const driverNames& names) {
+    const cards::Field drivers{
+        "drivers", "Drivers", Format("One per line, from: {}.", names.Offered), cards::Kind::Lines};
     return {
         .Name = std::string(matterbridge::ConfigFile),
         .Title = "Matter bridge",
@@ -74,8 +85,8 @@ cards::ConfigFile mirrorFile(const std::vector<std::string>& names) {
             "and lights on the helper's Matter bridge too, for Google Home, Alexa or SmartThings. "
             "If Apple Home has both the HomeKit bridge and the helper, it shows them twice. "
             "Endpoint numbers are kept in matter-ids.json. Restart to apply.",
-        .Check = [names](std::string_view content) -> Result<void> {
-            TRY(matterbridge::Parse(content, names));
+        .Check = [known = names.All](std::string_view content) -> Result<void> {
+            TRY(matterbridge::Parse(content, known));
             return {};
         },
         .Form = cards::Form{.Fields = {drivers}},
@@ -115,7 +126,7 @@ std::vector<cards::Account> AccountList(const driver::Table& drivers, const driv
 }
 
 std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers) {
-    const auto names = drivers.Names();
+    const driverNames names(drivers);
     merged<cards::ConfigFile> all(drivers.Orders.Files);
     all.Add("bridge", {childrenFile(names), mirrorFile(names)});
     for (const auto* row : drivers.In({})) {

@@ -70,6 +70,7 @@ TEST_F(Offers, FollowTheTablesOrders) {
     EXPECT_FALSE(files[1].Check(R"({"bridges":[{"name":"A","drivers":["fun"]}]})"));
     EXPECT_TRUE(files[2].Check(R"({"drivers":["fan","gone"]})"));
     EXPECT_FALSE(files[2].Check(R"({"drivers":["fun"]})"));
+    EXPECT_EQ(files[2].Form->Fields[0].Help, "One per line, from: fan, lamp.");
 }
 
 TEST_F(Offers, ADevicesKeyNamesItsDriver) {
