@@ -1,5 +1,6 @@
 #include "platform/zone/zone.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <utility>
@@ -26,6 +27,20 @@ constexpr std::string_view database = "/usr/share/zoneinfo";
 std::optional<history> readFile(const std::string& path) {
     const auto file = files::Read(path, size_t{1} << 20);
     return file ? history::Parse(*file) : std::nullopt;
+}
+
+// The database's own spelling of a name in any letter case; the name itself if it has no such file.
+std::string spelled(std::string_view name) {
+    std::string path;
+    for (const auto part : Split(name, '/')) {
+        const auto entries = files::List(files::Join(database, path));
+        if (!entries) return std::string(name);
+        const auto found = std::ranges::find_if(
+            *entries, [&](const auto& entry) { return SameIgnoringCase(entry.Name, part); });
+        if (found == entries->end()) return std::string(name);
+        path += (path.empty() ? "" : "/") + found->Name;
+    }
+    return path;
 }
 
 std::optional<history> readNamed(std::string_view name) {
@@ -74,16 +89,17 @@ std::string_view presentName(std::string_view tzdata, std::string_view former) {
     for (const auto line : Split(tzdata, '\n')) {
         if (!line.starts_with("L ")) continue;
         const auto names = Split(line.substr(2), ' ');
-        if (names.size() == 2 && names[1] == former) return names[0];
+        if (names.size() == 2 && SameIgnoringCase(names[1], former)) return names[0];
     }
     return "";
 }
 
 Result<Zone> Zone::Load(std::string_view name) {
-    auto clocks = readNamed(name);
+    const auto known = spelled(name);
+    auto clocks = readNamed(known);
     if (!clocks && name == "UTC") return Zone();  // needs no database
     if (!clocks) return Error("unknown time zone " + std::string(name), ErrUnknown);
-    return Zone(std::make_shared<rules>(rules{std::string(name), *std::move(clocks)}));
+    return Zone(std::make_shared<rules>(rules{known, *std::move(clocks)}));
 }
 
 Zone Zone::Local() {

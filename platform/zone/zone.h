@@ -31,13 +31,13 @@ class Zone {
 public:
     Zone();  // UTC
 
-    // Loads a zone by its name in the system's time-zone database: "America/Los_Angeles", "UTC". A
-    // name can't lead to a file outside the database.
+    // Loads a zone by its name in the system's time-zone database, in any letter case:
+    // "America/Los_Angeles", "UTC". A name can't lead to a file outside the database.
     static Result<Zone> Load(std::string_view name);
     // The system's own zone; UTC when it has none.
     static Zone Local();
 
-    const std::string& Name() const;  // as it was loaded; "Local" if the system's own has no name
+    const std::string& Name() const;  // in the database's spelling; "Local" if that isn't known
 
     Civil At(WallTime time) const;
     std::chrono::seconds OffsetAt(WallTime time) const;  // east of UTC

@@ -127,7 +127,9 @@ TEST(Zone, NamesAreNoPaths) {
         EXPECT_FALSE(zone) << name;
         EXPECT_EQ(zone ? "" : zone.error().Text(), "unknown time zone " + std::string(name));
     }
-    EXPECT_EQ(Zone::Load("Europe/Berlin")->Name(), "Europe/Berlin");
+    for (const char* name : {"Europe/Berlin", "europe/berlin", "EUROPE/Berlin"}) {
+        EXPECT_EQ(Zone::Load(name)->Name(), "Europe/Berlin");
+    }
     EXPECT_EQ(Zone().AbbreviationAt(WallTime{}), "UTC");
 }
 

@@ -8,6 +8,7 @@
 #include "internal/ui/form/form.h"
 #include "internal/ui/pages/pages.h"
 #include "platform/http/router.h"
+#include "platform/zone/zone.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -17,6 +18,10 @@ using look::Button;
 using look::Card;
 using look::Draw;
 using look::Fact;
+
+bool isShown(const Setting& setting, const Config& config) {
+    return !setting.Label.empty() && (!setting.NeedsUpdater || config.Update);
+}
 
 // The helper's settings as a form, on the settings page and in the wizard. Its fields are named as
 // the options are. Those that the command line gave are shown, but neither read nor saved. Others
@@ -42,6 +47,8 @@ public:
             problems[setting.Option] = Format("{} would leave Home. Confirm that below.",
                                               Plural(gone, "accessory", "accessories"));
         }
+        // As the database spells it, not as it was typed.
+        if (const auto zone = zone::Zone::Load(values.TimeZone)) values.TimeZone = zone->Name();
         return problems.empty();
     }
 
@@ -53,7 +60,7 @@ public:
     Markup Fields() const {
         std::vector<std::pair<std::string, Markup>> groups;
         for (const auto& setting : AllSettings()) {
-            if (setting.Label.empty() || (setting.NeedsUpdater && !config.Update)) continue;
+            if (!isShown(setting, config)) continue;
             if (groups.empty() || groups.back().first != setting.Group) {
                 groups.emplace_back(setting.Group, Markup());
             }
@@ -204,11 +211,14 @@ Markup accountsCard(const Config& config) {
 Markup head(const Config& config) {
     const Markup locks =
         Markup(" Those marked “set by” come from the command line, which wins over this page.");
+    const bool hasLocked = std::ranges::any_of(AllSettings(), [&](const Setting& setting) {
+        return isShown(setting, config) && config.Locked.contains(setting.Option);
+    });
     return look::Head(
         "Settings",
         Write(
             R"(<p class="lead">They are saved in <code>{}</code> and used from the next start.{}</p>)",
-            SettingsFile, look::When(!config.Locked.empty(), locks)));
+            SettingsFile, look::When(hasLocked, locks)));
 }
 
 http::Response render(const Frame& frame, const helperForm& form, const std::string& flash,

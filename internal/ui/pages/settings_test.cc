@@ -85,7 +85,7 @@ TEST(SettingsPage, AsksBeforeHomeLosesAccessories) {
     page.Post("/settings", posted({{"timers", "8"}}));
     EXPECT_EQ(saved(page).Timers, 8) << "Home has only 8 yet";
 
-    const http::Form fewer{{"timers", "5"}};
+    const http::Form fewer{{"timers", "5"}, {"tz", "europe/berlin"}};
     EXPECT_THAT(kit::TextOf(page.Post("/settings", posted(fewer))),
                 HasSubstr("3 accessories would leave Home."));
     EXPECT_EQ(saved(page).Timers, 8);
@@ -94,6 +94,7 @@ TEST(SettingsPage, AsksBeforeHomeLosesAccessories) {
     confirmed.Add("confirm", "1");
     page.Post("/settings", confirmed);
     EXPECT_EQ(saved(page).Timers, 5);
+    EXPECT_EQ(saved(page).TimeZone, "Europe/Berlin");
 }
 
 TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
