@@ -94,10 +94,5 @@ TEST(CheckHost, ReturnsHostsThatAreSafeToSaveAndDial) {
     }
 }
 
-TEST(EncodeWithout, LeavesOutMembersAtAnyDepth) {
-    const auto record = json::Parse(R"({"id":1,"token":"a","items":[{"token":2,"name":"b"}, 3]})");
-    EXPECT_EQ(EncodeWithout({"token", "x"}, *record), R"({"id":1,"items":[{"name":"b"},3]})");
-}
-
 }  // namespace
 }  // namespace tarnwel::driver

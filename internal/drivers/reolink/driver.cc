@@ -136,6 +136,14 @@ driver::SavedEntry savedEntry(const Account& camera) {
             .Label = "Reolink camera " + camera.Label() + model};
 }
 
+// The running program also finds out its power supply and the size of its pictures.
+void forgetAccess(Account& camera) {
+    camera.Address.clear();
+    camera.Password.clear();
+    camera.OnMains = false;
+    camera.MainWidth = camera.MainHeight = camera.MainFPS = 0;
+}
+
 }  // namespace
 
 driver::Driver Driver() {
@@ -149,9 +157,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(
-                    Accounts, lists, savedEntry,
-                    {"address", "password", "on_mains", "main_width", "main_height", "main_fps"});
+                return driver::Entries(Accounts, lists, savedEntry, forgetAccess);
             },
     };
 }
