@@ -2,7 +2,7 @@
 
 #include "internal/driver/kit/command.h"
 #include "internal/driver/kit/host.h"
-#include "internal/driver/kit/saved_entries.h"
+#include "internal/driver/kit/saved_access.h"
 #include "tests/kit/driver/driver.h"
 #include "tests/kit/octets.h"
 
@@ -94,9 +94,29 @@ TEST(CheckHost, ReturnsHostsThatAreSafeToSaveAndDial) {
     }
 }
 
-TEST(EncodeWithout, LeavesOutMembersAtAnyDepth) {
-    const auto record = json::Parse(R"({"id":1,"token":"a","items":[{"token":2,"name":"b"}, 3]})");
-    EXPECT_EQ(EncodeWithout({"token", "x"}, *record), R"({"id":1,"items":[{"name":"b"},3]})");
+TEST(SavedAccess, OnlyAnotherOneThatSomebodySavedReplacesWhatWasLearned) {
+    kit::DriverHome home({.Name = "lamp"});
+    const auto text = [](std::string_view host) {
+        return Format(R"({{"lamp":[{{"host":"x"}},{{"host":"{}","name":"Desk"}}]}})", host);
+    };
+    home.SetAccounts(text("a"));
+    SavedAccess<std::string> host(home.World, lamps, {"a", "Desk"}, &lamp::Name, &lamp::Host);
+    const auto learn = [&](const char* told) { host.Learn([&](auto& now) { now = told; }); };
+    learn("b");
+    EXPECT_EQ(home.AccountsText(), text("b"));
+    EXPECT_FALSE(host.Renew());
+
+    home.SetAccounts("[");
+    learn("c");
+    home.SetAccounts(text("b"));
+    EXPECT_FALSE(host.Renew());
+    EXPECT_EQ(*host, "c");
+
+    home.SetAccounts(text("d"));
+    EXPECT_TRUE(host.Renew());
+    home.SetAccounts("{}");
+    EXPECT_FALSE(host.Renew());
+    EXPECT_EQ(*host, "d");
 }
 
 }  // namespace

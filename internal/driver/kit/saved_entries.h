@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-#include <string_view>
 #include <vector>
 
 #include "internal/driver/driver.h"
@@ -9,18 +7,17 @@
 
 namespace tarnwel::driver {
 
-// The record as JSON, without the members of these names at any depth.
-std::string EncodeWithout(const std::vector<std::string_view>& names, json::Value record);
-
-// The records of a driver's list, for its row in the table. `renewed` names members that need no
-// restart: a running driver saves them itself or reads them from the file at once, such as tokens.
-template <class T>
-std::vector<SavedEntry> Entries(const SavedList<T>& saved, const accounts::Lists& lists,
-                                SavedEntry (*describe)(const T&),
-                                const std::vector<std::string_view>& renewed = {}) {
-    return saved.Rows(lists, [&](const T& record) {
+// The records of a driver's list, for its row in the table. `forget` empties what needs no restart:
+// what a running driver saves itself, or takes over once somebody has added the device again, such
+// as its password. It keeps what the running driver finds the record by.
+template <class T, class Function = void (*)(T&)>
+std::vector<SavedEntry> Entries(
+    const SavedList<T>& saved, const accounts::Lists& lists, SavedEntry (*describe)(const T&),
+    Function forget = [](T&) {}) {
+    return saved.Rows(lists, [&](T record) {
         auto entry = describe(record);
-        entry.Record = EncodeWithout(renewed, json::Write(record));
+        forget(record);
+        entry.Record = json::Encode(record);
         return entry;
     });
 }

@@ -42,5 +42,55 @@ TEST(Drivers, AreListedOnceInTheirOrders) {
     }
 }
 
+// A record of each driver that takes something over without a restart or saves what it finds out.
+TEST(Drivers, OnlyWhatARunningOneDoesNotTakeOverNeedsARestart) {
+    const struct {
+        std::string_view driver;
+        const char* saved;
+        const char* taken;
+        const char* waits;
+    } cases[] = {
+        {"enphase", R"({"serial":"1","host":"a"})",
+         R"({"serial":"1","host":"b","pin":"p","email":"e","password":"p","token":"t",
+             "firmware":"8"})",
+         R"({"serial":"2","host":"a"})"},
+        {"flo", R"({"email":"e","password":"p"})",
+         R"({"email":"e","password":"q","session":{"token":"t"}})",
+         R"({"email":"f","password":"p"})"},
+        {"lgwebos", R"({"id":"1","ip":"a"})",
+         R"({"id":"1","ip":"a","client_key":"k","fingerprint":"f"})", R"({"id":"1","ip":"b"})"},
+        {"rainbird", R"({"serial":"1","address":"a","mac":"m"})",
+         R"({"serial":"1","address":"b","password":"p","cert_sha256":"c","scheme":"https"})",
+         R"({"serial":"1","address":"a","mac":"m","zones":[1]})"},
+        {"ratgdo", R"({"id":"1","password":"p"})", R"({"id":"1","password":"p","digest":true})",
+         R"({"id":"1","password":"q"})"},
+        {"reolink", R"({"serial":"1","address":"a"})",
+         R"({"serial":"1","address":"b","password":"p","on_mains":true,"main_width":1,
+             "main_height":2,"main_fps":3})",
+         R"({"serial":"1","address":"a","secure_video":true})"},
+        {"ring", R"({"email":"e","items":[{"kind":"camera","id":"1"}]})",
+         R"({"email":"e","refresh_token":"t","fcm":{},
+             "items":[{"kind":"camera","id":"1","battery":false,"shows_battery":true}]})",
+         R"({"email":"e","items":[{"kind":"camera","id":"1","hidden":true}]})"},
+        {"samsungtv", R"({"mac":"1","ip":"a"})",
+         R"({"mac":"1","ip":"a","token":"t","fingerprint":"f"})", R"({"mac":"1","ip":"b"})"},
+        {"simplisafe", R"({"user_id":1})", R"({"user_id":1,"token":{"refresh_token":"t"}})",
+         R"({"user_id":1,"control":"read-only"})"},
+        {"unifiprotect", R"({"address":"a","username":"u"})",
+         R"({"address":"a","username":"v","password":"p","pin":"f"})",
+         R"({"address":"b","username":"u"})"},
+    };
+    const auto table = Drivers();
+    for (const auto& c : cases) {
+        const auto record = [&](const char* text) {
+            accounts::Lists lists;
+            lists.Set(c.driver, std::vector{json::Parse(text).value()});
+            return table.Find(c.driver)->Saved(lists).at(0).Record;
+        };
+        EXPECT_EQ(record(c.taken), record(c.saved)) << c.driver;
+        EXPECT_NE(record(c.waits), record(c.saved)) << c.driver;
+    }
+}
+
 }  // namespace
 }  // namespace tarnwel::all

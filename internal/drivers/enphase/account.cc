@@ -53,8 +53,9 @@ Result<Account> Link(const Context& context, const driver::World& world, const T
         account.Pin.clear();
     }
 
-    Client trial(world, account, {.Save = [&](const auto& token) { account.Token = token; }});
+    Client trial(world, account);
     TRY(const auto reading, trial.Read(context));
+    account.Token = trial.Token();
     account.Consumption = reading.Consumption.has_value();
     return Accounts.Put(
         world, account, [&](const Account& old) { return old.Serial == account.Serial; },
@@ -62,25 +63,6 @@ Result<Account> Link(const Context& context, const driver::World& world, const T
             if (fresh.Name.empty()) fresh.Name = old.Name;
             fresh.Consumption = fresh.Consumption || old.Consumption;
         });
-}
-
-Client::Keeper KeeperOf(const driver::World& world, const std::string& serial) {
-    const auto save = [world, serial](const std::string& token) {
-        const auto saved = Accounts.Update(world, [&](std::vector<Account>& all) -> Result<void> {
-            for (auto& account : all) {
-                if (account.Serial == serial) account.Token = token;
-            }
-            return {};
-        });
-        if (!saved) world.Logf("enphase {}: saving the new token: {}", serial, saved.error());
-    };
-    const auto load = [world, serial]() -> Access {
-        for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
-            if (account.Serial == serial) return account;
-        }
-        return {};
-    };
-    return {.Save = save, .Load = load};
 }
 
 }  // namespace tarnwel::enphase

@@ -31,7 +31,4 @@ struct Typed {
 // Saves the gateway after one successful reading. It replaces one with the same serial number.
 Result<Account> Link(const Context& context, const driver::World& world, const Typed& typed);
 
-// Saves the tokens of a gateway's client, and tells it when the gateway was added again.
-Client::Keeper KeeperOf(const driver::World& world, const std::string& serial);
-
 }  // namespace tarnwel::enphase

@@ -140,22 +140,20 @@ std::optional<WallTime> RenewalTime(std::string_view token) {
     return end - std::min(maxRenewalLead, (end - issued) / renewalPart);
 }
 
-Client::Client(const driver::World& world, Access given, Keeper keeper)
+Client::Client(const driver::World& world, driver::SavedAccess<Access> known)
     : world(world),
-      access(std::move(given)),
-      saved(access),
-      keeper(std::move(keeper)),
-      pin(access.Pin, Error("enphase: the gateway's certificate changed; add it again")),
+      access(std::move(known)),
+      pin(access->Pin, Error("enphase: the gateway's certificate changed; add it again")),
       // Without a pin any certificate would be accepted, and a redirect could lead to one.
       lan(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
 
 Result<http::Response> Client::get(const Context& context, const std::string& path) const {
-    const bool secure = !access.Pin.empty();
+    const bool secure = !access->Pin.empty();
     http::ClientRequest request{
-        .Url = Format("{}://{}{}", secure ? "https" : "http", driver::URLHost(access.Host), path),
+        .Url = Format("{}://{}{}", secure ? "https" : "http", driver::URLHost(access->Host), path),
         .MaxBodySize = maxAnswerSize};
-    if (secure && !access.Token.empty()) {
-        request.Headers.Set("Authorization", "Bearer " + access.Token);
+    if (secure && !access->Token.empty()) {
+        request.Headers.Set("Authorization", "Bearer " + access->Token);
     }
     auto answer = lan->Do(context, request);
     if (!answer) return Wrap("enphase: " + path, answer.error());
@@ -174,7 +172,7 @@ Result<Info> Client::GetInfo(const Context& context) const {
 }
 
 Result<Reading> Client::Read(const Context& context) {
-    const bool secure = !access.Pin.empty();
+    const bool secure = !access->Pin.empty();
     if (secure) TRY(renew(context));
     auto answer = get(context, productionPath);
     // A refused token is kept: without the cloud there is no other, and the gateway may accept it
@@ -195,23 +193,23 @@ Result<Reading> Client::Read(const Context& context) {
 }
 
 Result<void> Client::Identify(const Context& context) const {
-    if (!access.Pin.empty()) return {};
+    if (!access->Pin.empty()) return {};
     TRY(const auto info, GetInfo(context));
-    return driver::CheckIdentity(access.Serial, info.Serial);
+    return driver::CheckIdentity(access->Serial, info.Serial);
 }
 
 // After a failure the current token stays in use.
 Result<void> Client::renew(const Context& context) {
-    if (access.Token.empty()) return signIn(context);
+    if (access->Token.empty()) return signIn(context);
     const auto now = context.Time().Now();
-    const auto due = RenewalTime(access.Token);
+    const auto due = RenewalTime(access->Token);
     const bool isDue = due && now.Wall >= *due;
     if (isDue && !(lastTried && now.Mono - *lastTried < betweenLogins)) (void)signIn(context);
     return {};
 }
 
 Result<void> Client::signIn(const Context& context) {
-    if (access.Email.empty() || access.Password.empty()) {
+    if (access->Email.empty() || access->Password.empty()) {
         return Error("enphase: the gateway needs an Enlighten login");
     }
     const auto now = context.Time().Now().Mono;
@@ -221,16 +219,14 @@ Result<void> Client::signIn(const Context& context) {
     lastTried = now;
     auto token = FetchToken(context);
     if (token || Is(token.error(), errRefused)) lastAnswered = now;
-    TRY(access.Token, token);
-    if (keeper.Save) keeper.Save(access.Token);
-    // Not the rest: a person may have added the gateway again meanwhile.
-    if (keeper.Load) saved.Token = keeper.Load().Token;
+    TRY(token);
+    access.Learn([&](Access& to) { to.Token = *token; });
     return {};
 }
 
 Result<std::string> Client::FetchToken(const Context& context) const {
     const auto cloud = world.NewClient({});
-    const http::Form form{{"user[email]", access.Email}, {"user[password]", access.Password}};
+    const http::Form form{{"user[email]", access->Email}, {"user[password]", access->Password}};
     TRY(const auto login, post(context, *cloud, "sign-in", loginHost.Get() + "/login/login.json",
                                http::FormContentType, form.Encode()));
     const auto told = json::Parse(login.Body).value_or(json::Value());
@@ -248,7 +244,7 @@ Result<std::string> Client::FetchToken(const Context& context) const {
     }
 
     const auto wanted = json::Value::Object(
-        {{"session_id", session}, {"serial_num", access.Serial}, {"username", access.Email}});
+        {{"session_id", session}, {"serial_num", access->Serial}, {"username", access->Email}});
     TRY(const auto granted, post(context, *cloud, "token", tokenHost.Get() + "/tokens",
                                  "application/json", json::Encode(wanted)));
     const auto token = Trim(granted.Body);
@@ -261,10 +257,8 @@ Result<std::string> Client::FetchToken(const Context& context) const {
 }
 
 bool Client::WasAddedAgain() {
-    const auto newer = keeper.Load ? keeper.Load() : saved;
-    if (newer == saved || newer.Host.empty()) return false;
-    access = saved = newer;
-    pin.Replace(access.Pin);
+    if (!access.Renew()) return false;
+    pin.Replace(access->Pin);
     lastTried = lastAnswered = std::nullopt;
     return true;
 }

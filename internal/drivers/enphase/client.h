@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -8,7 +7,7 @@
 
 #include "base/clock.h"
 #include "base/result.h"
-#include "internal/driver/kit/sign_in_pause.h"
+#include "internal/driver/kit/saved_access.h"
 #include "internal/driver/world.h"
 #include "platform/http/client.h"
 
@@ -59,9 +58,7 @@ struct Access {
 // One gateway. For one thread at a time.
 class Client {
 public:
-    using Keeper = driver::AccountKeeper<std::string, Access>;  // keeps the token
-
-    Client(const driver::World& world, Access access, Keeper keeper = {});
+    Client(const driver::World& world, driver::SavedAccess<Access> access);
 
     Result<Info> GetInfo(const Context& context) const;
     // Fails when another gateway is at the address. With a pin, the certificate proves the
@@ -73,6 +70,7 @@ public:
     // Ask this after a failure. If it returns true, the new record is in use.
     bool WasAddedAgain();
     Result<std::string> FetchToken(const Context& context) const;
+    const std::string& Token() const { return access->Token; }
 
 private:
     Result<void> renew(const Context& context);
@@ -80,9 +78,7 @@ private:
     Result<http::Response> get(const Context& context, const std::string& path) const;
 
     const driver::World world;
-    Access access;
-    Access saved;  // as last loaded; older than `access` if a token couldn't be saved
-    const Keeper keeper;
+    driver::SavedAccess<Access> access;
     tls::Pin pin;
     const std::unique_ptr<http::Client> lan;
     std::optional<MonoTime> lastTried;     // the last sign-in

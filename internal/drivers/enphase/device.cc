@@ -53,7 +53,7 @@ void Device::sensor::show(const Meter& meter) const {
 
 Device::Device(const driver::World& world, Account saved)
     : account(std::move(saved)),
-      client(world, account, KeeperOf(world, account.Serial)),
+      client(world, {world, Accounts, account, &Account::Serial}),
       production(producedWatts, producedEnergy),
       consumption(consumedWatts, consumedEnergy) {}
 

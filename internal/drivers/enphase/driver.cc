@@ -96,6 +96,11 @@ driver::SavedEntry savedEntry(const Account& account) {
     return {.Ident = account.Serial, .Label = account.Label() + " (solar gateway)"};
 }
 
+void forgetAccess(Account& gateway) {
+    static_cast<Access&>(gateway) = {.Serial = gateway.Serial};
+    gateway.Firmware.clear();
+}
+
 // No hardware address is saved, so one saved gateway covers all that are found.
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     if (lists.Holds(Accounts.Key)) ours.HaveAllOf("enphase");
@@ -115,8 +120,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry,
-                                       {"host", "firmware", "pin", "email", "password", "token"});
+                return driver::Entries(Accounts, lists, savedEntry, forgetAccess);
             },
         .Linked = linked,
     };

@@ -63,12 +63,12 @@ protected:
         const auto claims =
             Format(R"({{"exp":{},"iat":{}}})", UnixSeconds(end), UnixSeconds(end - life));
         return {home.World,
-                {.Host = "g",
-                 .Pin = "00",
-                 .Email = "e",
-                 .Password = "p",
-                 .Token = "old." + EncodeBase64(AsBytes(claims)) + ".x"},
-                {.Load = [this] { return saved; }}};
+                {Access{.Host = "g",
+                        .Pin = "00",
+                        .Email = "e",
+                        .Password = "p",
+                        .Token = "old." + EncodeBase64(AsBytes(claims)) + ".x"},
+                 [this] { return saved; }}};
     }
 
     // The hosts that were asked (for the gateway, the first letter of the token), then the failure.

@@ -168,6 +168,8 @@ driver::SavedEntry savedEntry(const Account& account) {
         .Label = Format("Moen Flo account {} ({} devices)", account.Email, account.Devices.size())};
 }
 
+void forgetAccess(Account& account) { static_cast<Login&>(account) = {.Email = account.Email}; }
+
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         for (const auto& device : account.Devices) {
@@ -193,7 +195,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry, {"session", "password"});
+                return driver::Entries(Accounts, lists, savedEntry, forgetAccess);
             },
         .Linked = linked,
     };

@@ -1,7 +1,5 @@
 #include "internal/drivers/lgwebos/account.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
 #include "internal/driver/kit/saved_tv.h"
@@ -24,7 +22,7 @@ Result<Account> check(const Account& typed) {
 
 // Returns the key and the certificate of the TV whose owner has accepted us.
 Result<Credentials> pair(const Context& context, const std::string& ip) {
-    Client client(ip, {});
+    Client client(ip, Credentials());
     auto paired = client.Pair(context);
     client.Close(context);
     if (paired) return paired;
@@ -50,26 +48,6 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
     TRY(auto account, check(typed));
     TRY(account.Credentials, pair(context, account.IP));
     return driver::tv::Save(world, Accounts, account);
-}
-
-Client ClientOf(const driver::World& world, const Account& account) {
-    const auto save = [world, id = account.ID](const Credentials& news) {
-        const auto kept = Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
-            const auto saved = std::ranges::find(list, id, &Account::ID);
-            if (saved == list.end()) return Errorf("no LG TV {} in accounts.json", id);
-            if (!news.Key.empty()) saved->Credentials.Key = news.Key;
-            if (!news.Fingerprint.empty()) saved->Credentials.Fingerprint = news.Fingerprint;
-            return {};
-        });
-        if (!kept) world.Logf("lgwebos: {}", kept.error());
-    };
-    const auto load = [world, id = account.ID]() -> std::optional<Credentials> {
-        const auto list = Accounts.Load(world).value_or(std::vector<Account>());
-        const auto saved = std::ranges::find(list, id, &Account::ID);
-        if (saved == list.end()) return std::nullopt;
-        return saved->Credentials;
-    };
-    return {account.IP, account.Credentials, save, load};
 }
 
 }  // namespace tarnwel::lgwebos

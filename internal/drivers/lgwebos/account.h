@@ -30,7 +30,4 @@ inline constexpr driver::SavedList<Account> Accounts{"lgwebos"};
 // answered the prompt. See driver::tv::Save.
 Result<Account> Link(const Context& context, const driver::World& world, const Account& typed);
 
-// The client of a saved TV. It saves every new key or pin, and logs when that fails.
-Client ClientOf(const driver::World& world, const Account& account);
-
 }  // namespace tarnwel::lgwebos

@@ -101,34 +101,24 @@ Result<Sound> soundOf(const json::Value& volume, const json::Value& muted) {
 
 }  // namespace
 
-Client::Client(std::string host, const Credentials& saved,
-               std::function<void(const Credentials&)> learned,
-               std::function<std::optional<Credentials>()> load)
+Client::Client(std::string host, driver::SavedAccess<Credentials> known)
     : host(std::move(host)),
-      learned(std::move(learned)),
-      load(std::move(load)),
-      pin(saved.Fingerprint, ErrCertificateChanged),
-      saved(saved),
-      key(saved.Key) {}
+      pin(known->Fingerprint, ErrCertificateChanged),
+      credentials(std::move(known)) {}
 
 Result<Credentials> Client::Pair(const Context& context) {
-    Credentials news;
-    TRY(auto mine, turns.Take(context));
-    TRY(connect(context, context, news));
-    const Credentials paired{.Key = key, .Fingerprint = pin.Fingerprint()};
-    mine.reset();
-    tell(news);
-    return paired;
+    TRY(const auto mine, turns.Take(context));
+    TRY(connect(context, context));
+    return *credentials;
 }
 
 Result<Value> Client::Request(const Context& context, std::string_view uri, const Value& payload) {
     const Scope patience(context, turnTimeout);
-    Credentials news;
-    TRY(auto mine, turns.Take(patience));
+    TRY(const auto mine, turns.Take(patience));
     const auto ask = [&]() -> Result<Value> {
         if (!socket) takeNewerCredentials();
-        if (key.empty()) return ErrNotPaired;
-        TRY(connect(context, patience, news));
+        if (credentials->Key.empty()) return ErrNotPaired;
+        TRY(connect(context, patience));
         auto reply = exchange(context, uri, payload);
         if (!reply && !Is(reply.error(), ErrRefused)) hangUp();
         return reply;
@@ -137,8 +127,6 @@ Result<Value> Client::Request(const Context& context, std::string_view uri, cons
     auto reply = ask();
     const bool wasDead = kept && !socket && !Is(reply.error(), ErrTimeout);
     if (wasDead && !context.Ended()) reply = ask();
-    mine.reset();
-    tell(news);
     return reply;
 }
 
@@ -164,17 +152,13 @@ void Client::Close(const Context& context) {
     hangUp();
 }
 
-// A key that couldn't be saved stays in use.
 void Client::takeNewerCredentials() {
-    const auto newer = load ? load() : std::nullopt;
-    if (!newer || *newer == saved) return;
-    saved = *newer;
-    pin.Replace(saved.Fingerprint);
-    key = saved.Key;
+    if (!credentials.Renew()) return;
+    pin.Replace(credentials->Fingerprint);
     isDeclined = false;
 }
 
-Result<void> Client::connect(const Context& context, const Context& patience, Credentials& news) {
+Result<void> Client::connect(const Context& context, const Context& patience) {
     if (socket) return {};
     if (isDeclined) return ErrNotAccepted;
     const Scope dialing(patience, dialTimeout);
@@ -199,8 +183,12 @@ Result<void> Client::connect(const Context& context, const Context& patience, Cr
         hangUp();
         return issued.error();
     }
-    if (!issued->empty() && *issued != key) news.Key = key = *issued;
-    if (secure && pin.Learn()) news.Fingerprint = pin.Fingerprint();
+    if (!issued->empty() && *issued != credentials->Key) {
+        credentials.Learn([&](Credentials& known) { known.Key = *issued; });
+    }
+    if (secure && pin.Learn()) {
+        credentials.Learn([&](Credentials& known) { known.Fingerprint = pin.Fingerprint(); });
+    }
     return {};
 }
 
@@ -208,7 +196,7 @@ Result<void> Client::connect(const Context& context, const Context& patience, Cr
 Result<std::string> Client::registerHere(const Context& context) {
     auto payload = Value::Object(
         {{"forcePairing", false}, {"pairingType", "PROMPT"}, {"manifest", manifest()}});
-    if (!key.empty()) payload.Set("client-key", key);
+    if (!credentials->Key.empty()) payload.Set("client-key", credentials->Key);
     const auto message =
         Value::Object({{"id", registrationID}, {"type", "register"}, {"payload", payload}});
 
@@ -244,10 +232,6 @@ Result<Value> Client::exchange(const Context& context, std::string_view uri, con
 
 void Client::hangUp() {
     if (socket) std::exchange(socket, nullptr)->Close();
-}
-
-void Client::tell(const Credentials& news) const {
-    if (learned && !(news.Key.empty() && news.Fingerprint.empty())) learned(news);
 }
 
 Result<bool> IsOn(const Context& context, Client& client) {

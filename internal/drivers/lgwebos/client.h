@@ -1,12 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/turns.h"
+#include "internal/driver/kit/saved_access.h"
 #include "platform/json/value.h"
 #include "platform/tls/trust.h"
 #include "platform/websocket/conn.h"
@@ -36,12 +35,7 @@ struct Credentials {
 // has declined us, calls fail without asking again, until a person has added the TV again.
 class Client {
 public:
-    // `learned` gets the new credentials after a registration, with no lock held. `load` returns
-    // the saved ones, or nothing if there is no such TV. It is called before each connection, since
-    // a person may have added the TV again.
-    Client(std::string host, const Credentials& saved,
-           std::function<void(const Credentials& news)> learned = {},
-           std::function<std::optional<Credentials>()> load = {});
+    Client(std::string host, driver::SavedAccess<Credentials> credentials);
 
     // Registers and returns the credentials to save. A TV that doesn't know us asks its owner first.
     Result<Credentials> Pair(const Context& context);
@@ -56,22 +50,17 @@ public:
 private:
     // The caller must hold the turn.
     void takeNewerCredentials();
-    Result<void> connect(const Context& context, const Context& patience, Credentials& news);
+    Result<void> connect(const Context& context, const Context& patience);
     Result<std::string> registerHere(const Context& context);
     Result<json::Value> exchange(const Context& context, std::string_view uri,
                                  const json::Value& payload);
     void hangUp();
 
-    void tell(const Credentials& news) const;
-
     const std::string host;
-    const std::function<void(const Credentials&)> learned;
-    const std::function<std::optional<Credentials>()> load;
     tls::Pin pin;
 
-    Turns turns;        // guards the members below, from the first dial to the reply
-    Credentials saved;  // as last loaded
-    std::string key;
+    Turns turns;  // guards the members below, from the first dial to the reply
+    driver::SavedAccess<Credentials> credentials;
     std::unique_ptr<ws::Conn> socket;
     uint64_t requests = 0;    // on all connections
     bool isDeclined = false;  // the owner has declined us or ignored the prompt

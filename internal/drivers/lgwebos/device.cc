@@ -67,7 +67,7 @@ Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       logf(env.Logf),
       account(std::move(saved)),
-      client(ClientOf(env, account)),
+      client(account.IP, {env, Accounts, account, &Account::ID, &Account::Credentials}),
       poller(life.Time(), pollPeriod, settleTime),
       power(life, poller, {},
             {.Wake = [this] { return turnOn(); }, .TurnOff = [this] { return turnOff(); }}),

@@ -106,7 +106,8 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry, {"client_key", "fingerprint"});
+                return driver::Entries(Accounts, lists, savedEntry,
+                                       [](Account& tv) { tv.Credentials = {}; });
             },
     };
 }

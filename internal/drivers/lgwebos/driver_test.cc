@@ -132,7 +132,7 @@ TEST_F(LG, ARefusalKeepsTheConnectionAndSilenceEndsIt) {
     fakeTV tv(3000, Security::Plain);
     tv.Answer("no", R"("payload":{"returnValue":false,"errorText":"not\n\u001bever"})");
     tv.Answer("silent", "");
-    Client client("127.0.0.1", {.Key = "k1"});
+    Client client("127.0.0.1", Credentials{.Key = "k1"});
     const auto outwait = [&](const char* uri, const char* heard, size_t count, Duration limit) {
         const Thread mover("clock", [&] {
             EXPECT_TRUE(tv.Heard.Await(heard, count));
@@ -309,7 +309,7 @@ TEST_F(LG, ATVThatRefusesByItselfIsAskedAgain) {
 TEST_F(LG, ADeadConnectionIsReplaced) {
     auto tv = std::make_unique<fakeTV>(3000, Security::Plain);
     Credentials stored{.Key = "k2"};
-    Client client("127.0.0.1", stored, {}, [&] { return stored; });
+    Client client("127.0.0.1", {stored, [&] { return stored; }});
     EXPECT_TRUE(client.Request(context, "a/first"));
     tv.reset();
     tv = std::make_unique<fakeTV>(3000, Security::Plain);

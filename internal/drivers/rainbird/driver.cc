@@ -113,6 +113,11 @@ driver::SavedEntry savedEntry(const Account& account) {
             .Label = Format("Rain Bird {} at {}", account.Label(), account.Access.Address)};
 }
 
+void forgetAccess(Account& controller) {
+    controller.Access = {};
+    controller.MAC.clear();
+}
+
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         ours.Have(LowerCase(account.MAC),
@@ -137,8 +142,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry,
-                                       {"address", "mac", "password", "cert_sha256", "scheme"});
+                return driver::Entries(Accounts, lists, savedEntry, forgetAccess);
             },
         .Files = [] { return std::vector{irrigation::File()}; },
         .FileOf = fileOf,

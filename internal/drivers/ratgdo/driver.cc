@@ -111,7 +111,8 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry, {"digest"});
+                return driver::Entries(Accounts, lists, savedEntry,
+                                       [](Account& board) { board.Login.Digest = false; });
             },
         .Linked = linked,
     };

@@ -26,19 +26,27 @@ bool remember(const driver::World& world, const Account& camera,
     return changed.value_or(false);
 }
 
+driver::SavedAccess<Access> accessTo(const driver::World& world, const Account& camera) {
+    const auto in = [setUps = world.Shared.Of<SetUpCount>()](const Account& saved) {
+        return Access{saved.Addr(), saved.Password, setUps->Value};
+    };
+    const auto load = [=]() -> std::optional<Access> {
+        const auto saved = Recorded(world, camera);
+        if (!saved) return std::nullopt;
+        return in(*saved);
+    };
+    const auto save = [=](const auto& edit) {
+        return remember(world, camera, [&](Account& saved) {
+            auto access = in(saved);
+            edit(access);
+            saved.Address = access.Address.Text();
+        });
+    };
+    return {in(camera), load, save};
+}
+
 AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
     const driver::World& world = env;
-    const AccessKeeper access{
-        .Save =
-            [world, camera](const Access& now) {
-                remember(world, camera,
-                         [&](Account& saved) { saved.Address = now.Address.Text(); });
-            },
-        .Load = [world, camera]() -> std::optional<Access> {
-            const auto saved = Recorded(world, camera);
-            if (!saved) return std::nullopt;
-            return Access{saved->Addr(), saved->Password, world.Shared.Of<SetUpCount>()->Value};
-        }};
     const auto sized = [world, camera](const PictureSize& size) {
         remember(world, camera, [&](Account& saved) {
             saved.MainWidth = size.Width;
@@ -55,7 +63,7 @@ AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
     const auto onMains = [world, camera] {
         remember(world, camera, [](Account& saved) { saved.OnMains = true; });
     };
-    return {.Dial = OnlyTo(camera, world, NetDialer(camera, access)),
+    return {.Dial = OnlyTo(camera, world, NetDialer(camera, accessTo(world, camera))),
             .Logf = env.Logf,
             .PictureLife = camera.HasBattery() ? env.Settings.PicturePeriod : Duration(),
             .OnSize = sized,
@@ -136,6 +144,14 @@ driver::SavedEntry savedEntry(const Account& camera) {
             .Label = "Reolink camera " + camera.Label() + model};
 }
 
+// The running program also finds out its power supply and the size of its pictures.
+void forgetAccess(Account& camera) {
+    camera.Address.clear();
+    camera.Password.clear();
+    camera.OnMains = false;
+    camera.MainWidth = camera.MainHeight = camera.MainFPS = 0;
+}
+
 }  // namespace
 
 driver::Driver Driver() {
@@ -149,9 +165,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(
-                    Accounts, lists, savedEntry,
-                    {"address", "password", "on_mains", "main_width", "main_height", "main_fps"});
+                return driver::Entries(Accounts, lists, savedEntry, forgetAccess);
             },
     };
 }

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/identity.h"
+#include "internal/driver/kit/sign_in_pause.h"
 #include "internal/drivers/reolink/protocol/device.h"
 #include "internal/drivers/reolink/protocol/steering.h"
 #include "internal/drivers/reolink/udp/transport.h"
@@ -32,12 +33,12 @@ Result<ConnPtr> login(const Context& context, const Access& access,
 // The way to one camera.
 class route {
 public:
-    route(const Account& camera, AccessKeeper saved)
-        : camera(camera), saved(std::move(saved)), access{camera.Addr(), camera.Password} {}
+    route(const Account& camera, driver::SavedAccess<Access> access)
+        : camera(camera), access(std::move(access)) {}
 
     Result<ConnPtr> Dial(const Context& context) {
         TRY(const auto mine, dialling.Take(context));
-        takeSaved();
+        if (access.Renew()) refusals.End();
         if (refusals.MayTry(context.Time().Now().Mono)) refusers.clear();
         const Scope limited(context, dialTimeout);
         auto conn = camera.HasBattery() ? overUdp(limited) : overTcp(limited);
@@ -46,37 +47,27 @@ public:
     }
 
 private:
-    // An address that the program has found but couldn't save counts until somebody saves another.
-    void takeSaved() {
-        const auto now = saved.Load ? saved.Load() : std::nullopt;
-        if (!now || now == lastSaved) return;
-        lastSaved = now;
-        if (*now == access) return;
-        access = *now;
-        refusals.End();
-    }
-
     Result<ConnPtr> overTcp(const Context& context) {
-        if (access.Address.IsNone()) return ErrNoAddress;
-        TRY(mayAsk(context, access.Address));
-        TRY(auto stream, net::ConnectTcp(context, {access.Address, protocol::TcpPort}));
-        return noting(context, access.Address, login(context, access, std::move(stream)));
+        if (access->Address.IsNone()) return ErrNoAddress;
+        TRY(mayAsk(context, access->Address));
+        TRY(auto stream, net::ConnectTcp(context, {access->Address, protocol::TcpPort}));
+        return noting(context, access->Address, login(context, *access, std::move(stream)));
     }
 
     Result<ConnPtr> overUdp(const Context& context) {
-        if (access.Address.IsNone()) return search(context);
+        if (access->Address.IsNone()) return search(context);
         auto conn = atKnownAddress(context);
         return conn || context.Ended() ? std::move(conn) : search(context);
     }
 
     // Another device may have the address now, which is silent or refuses.
     Result<ConnPtr> atKnownAddress(const Context& context) {
-        TRY(mayAsk(context, access.Address));
+        TRY(mayAsk(context, access->Address));
         TRY(auto socket, udp::ListenUDP());
         TRY(auto stream, udp::DialUDP(Scope(context, knownAddressTimeout), std::move(socket),
-                                      access.Address, camera.UID));
+                                      access->Address, camera.UID));
         const Scope limited(context, loginTimeout);
-        return noting(context, access.Address, login(limited, access, std::move(stream)));
+        return noting(context, access->Address, login(limited, *access, std::move(stream)));
     }
 
     // If it fails, returns why the last device that answered isn't the camera.
@@ -102,16 +93,15 @@ private:
 
     // A stranger gets no logout: its known text would help him to forge an answer.
     Result<ConnPtr> loginWithProof(const Context& context, std::unique_ptr<Stream> stream) const {
-        TRY(auto conn, login(context, access, std::move(stream)));
+        TRY(auto conn, login(context, *access, std::move(stream)));
         TRY(const bool genuine, protocol::IsGenuine(context, *conn, camera.Serial));
         if (!genuine) return driver::ErrStranger;
         return conn;
     }
 
     void moveTo(const net::Address& address) {
-        if (address == access.Address) return;
-        access.Address = address;
-        if (saved.Save) saved.Save(access);
+        if (address == access->Address) return;
+        access.Learn([&](Access& now) { now.Address = address; });
     }
 
     // Fails with the refusal during the pause after it. Another device's needn't keep us from a
@@ -130,11 +120,9 @@ private:
     }
 
     const Account camera;
-    const AccessKeeper saved;
 
     Turns dialling;  // guards the following
-    Access access;
-    std::optional<Access> lastSaved;
+    driver::SavedAccess<Access> access;
     driver::SignInPause refusals{refusedLogin};
     std::vector<net::Address> refusers;  // devices that have refused the password
 };
@@ -163,9 +151,13 @@ bool brokeConnection(const Context& context, const Result<void>& outcome) {
 
 }  // namespace
 
-Dialer NetDialer(const Account& camera, AccessKeeper saved) {
-    const auto to = std::make_shared<route>(camera, std::move(saved));
+Dialer NetDialer(const Account& camera, driver::SavedAccess<Access> access) {
+    const auto to = std::make_shared<route>(camera, std::move(access));
     return [to](const Context& context) { return to->Dial(context); };
+}
+
+Dialer NetDialer(const Account& camera) {
+    return NetDialer(camera, Access{camera.Addr(), camera.Password});
 }
 
 Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {

@@ -3,12 +3,11 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "base/late_work.h"
 #include "base/turns.h"
-#include "internal/driver/kit/sign_in_pause.h"
+#include "internal/driver/kit/saved_access.h"
 #include "internal/drivers/reolink/account.h"
 #include "internal/drivers/reolink/protocol/conn.h"
 
@@ -26,10 +25,6 @@ struct Access {
     bool operator==(const Access&) const = default;
 };
 
-// The camera's saved record: Load is asked before each connection, and Save gets a new address on
-// the dialling thread.
-using AccessKeeper = driver::AccountKeeper<Access, std::optional<Access>>;
-
 // Returns a signed-in connection. The context only limits the dialling.
 using Dialer = std::function<Result<std::unique_ptr<protocol::Conn>>(const Context&)>;
 using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;
@@ -42,7 +37,8 @@ using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;
 // Any thread may call it, and they dial one after another: a camera that has refused a few wrong
 // passwords refuses the right one, too. So after a refusal the dialer pauses, until somebody saves
 // another access.
-Dialer NetDialer(const Account& camera, AccessKeeper saved = {});
+Dialer NetDialer(const Account& camera, driver::SavedAccess<Access> access);
+Dialer NetDialer(const Account& camera);  // as it is given
 
 // The same, but fails with driver::ErrStranger if another saved camera answers: after a power cut,
 // two cameras may have swapped addresses. A camera that doesn't tell its serial number is asked

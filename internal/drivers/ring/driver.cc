@@ -149,6 +149,16 @@ driver::SavedEntry savedEntry(const Account& account) {
             .Label = Format("Ring account {} ({} devices)", account.Email, account.Items.size())};
 }
 
+// The running program also finds out which cameras have a battery.
+void forgetAccess(Account& account) {
+    account.Refresh.clear();
+    account.FCM.reset();
+    for (auto& item : account.Items) {
+        item.Battery.reset();
+        item.ShowsBattery = false;
+    }
+}
+
 // We save no hardware addresses, but a linked account always includes all its devices.
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
@@ -169,8 +179,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry,
-                                       {"refresh_token", "fcm", "battery"});
+                return driver::Entries(Accounts, lists, savedEntry, forgetAccess);
             },
         .Pages = devicePages,
         .Cameras = savedCameras,

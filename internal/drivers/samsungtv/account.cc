@@ -7,21 +7,6 @@
 #include "platform/net/wake.h"
 
 namespace tarnwel::samsungtv {
-namespace {
-
-Result<void> saveCredentials(const driver::World& world, const Account& account,
-                             const Credentials& news) {
-    return Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
-        for (auto& saved : list) {
-            if (saved.Key() != account.Key()) continue;
-            if (!news.Token.empty()) saved.Credentials.Token = news.Token;
-            if (!news.Fingerprint.empty()) saved.Credentials.Fingerprint = news.Fingerprint;
-        }
-        return {};
-    });
-}
-
-}  // namespace
 
 // A hand-edited address may have another notation.
 std::string Account::Key() const {
@@ -68,34 +53,11 @@ Result<Account> Link(const driver::World& world, const Account& typed) {
 }
 
 Result<std::string> Introduce(const Context& context, const driver::World& world, Account linked) {
-    auto& known = linked.Credentials;
-    Remote remote(
-        linked.IP, known,
-        [&](const Credentials& news) {
-            if (!news.Token.empty()) known.Token = news.Token;
-            known.Fingerprint = news.Fingerprint;
-        },
-        [] { return std::nullopt; });
-    TRY(remote.Knock(context));
+    Remote remote(linked.IP, linked.Credentials);
+    TRY(linked.Credentials, remote.Knock(context));
     TRY(driver::tv::Save(world, Accounts, linked));
     const auto status = ReadStatus(context, *world.NewClient(WebOptions()), linked.IP);
     return driver::tv::DoubtMAC(linked.MAC, linked.IP, status ? status->MAC : "");
-}
-
-Remote RemoteOf(const driver::World& world, const Account& account) {
-    const auto save = [world, account](const Credentials& news) {
-        if (const auto saved = saveCredentials(world, account, news); !saved) {
-            world.Logf("samsungtv {}: can't save the TV's token: {}", account.Label(),
-                       saved.error());
-        }
-    };
-    const auto load = [world, account]() -> std::optional<Credentials> {
-        for (const auto& saved : Accounts.Load(world).value_or(std::vector<Account>())) {
-            if (saved.Key() == account.Key()) return saved.Credentials;
-        }
-        return std::nullopt;
-    };
-    return {account.IP, account.Credentials, save, load};
 }
 
 }  // namespace tarnwel::samsungtv

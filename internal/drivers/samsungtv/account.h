@@ -33,7 +33,4 @@ Result<Account> Link(const driver::World& world, const Account& typed);
 // the typed MAC, or "". See kit/saved_tv.h.
 Result<std::string> Introduce(const Context& context, const driver::World& world, Account linked);
 
-// The remote of a saved TV. It saves every new token or pin, and logs when that fails.
-Remote RemoteOf(const driver::World& world, const Account& account);
-
 }  // namespace tarnwel::samsungtv

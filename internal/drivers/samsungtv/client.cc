@@ -123,26 +123,26 @@ private:
     Thread reader;
 };
 
-Remote::Remote(std::string host, const Credentials& saved,
-               std::function<void(const Credentials&)> learned,
-               std::function<std::optional<Credentials>()> load)
+Remote::Remote(std::string host, driver::SavedAccess<Credentials> known)
     : host(std::move(host)),
-      learned(std::move(learned)),
-      load(std::move(load)),
-      saved(saved),
-      pin(saved.Fingerprint, errCertificateChanged),
-      token(saved.Token) {}
+      credentials(std::move(known)),
+      pin(credentials->Fingerprint, errCertificateChanged) {}
 
 Remote::~Remote() = default;
 
 Result<void> Remote::Press(const Context& context, std::string_view key, Duration holding) {
-    Credentials news;
-    TRY(auto mine, turns.Take(Scope(context, pressTimeout)));
-    const bool mayAsk = key.empty() || token.empty();
-    auto outcome = press(Scope(context, mayAsk ? promptTimeout : pressTimeout), key, holding, news);
-    mine.reset();
-    if (!news.Token.empty() || !news.Fingerprint.empty()) learned(news);
-    return outcome;
+    TRY(const auto mine, turns.Take(Scope(context, pressTimeout)));
+    const Scope limited(context, credentials->Token.empty() ? promptTimeout : pressTimeout);
+    if (kept && kept->Press(limited, key, holding)) return {};
+    kept.reset();
+    TRY(kept, open(limited));
+    return kept->Press(limited, key, holding);
+}
+
+Result<Credentials> Remote::Knock(const Context& context) {
+    TRY(const auto mine, turns.Take(Scope(context, pressTimeout)));
+    TRY(kept, open(Scope(context, promptTimeout)));
+    return *credentials;
 }
 
 void Remote::HangUp(const Context& context) {
@@ -150,34 +150,21 @@ void Remote::HangUp(const Context& context) {
     kept.reset();
 }
 
-Result<void> Remote::press(const Context& context, std::string_view key, Duration holding,
-                           Credentials& news) {
-    if (kept && kept->Press(context, key, holding)) return {};
-    kept.reset();
-    TRY(kept, open(context, news));
-    return key.empty() ? Result<void>() : kept->Press(context, key, holding);
-}
-
-Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context, Credentials& news) {
-    takeNewerCredentials();
+Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context) {
+    if (credentials.Renew()) pin.Replace(credentials->Fingerprint);
     TRY(auto conn, dial(context));
     const auto issued = awaitAcceptance(context, *conn);
     if (!issued) {
         conn->Close();
         return issued.error();
     }
-    if (!issued->empty() && *issued != token) news.Token = token = *issued;
-    if (pin.Learn()) news.Fingerprint = pin.Fingerprint();
+    if (!issued->empty() && *issued != credentials->Token) {
+        credentials.Learn([&](Credentials& known) { known.Token = *issued; });
+    }
+    if (pin.Learn()) {
+        credentials.Learn([&](Credentials& known) { known.Fingerprint = pin.Fingerprint(); });
+    }
     return std::make_unique<channel>(context, std::move(conn));
-}
-
-// A token that couldn't be saved stays in use.
-void Remote::takeNewerCredentials() {
-    const auto newer = load();
-    if (!newer || *newer == saved) return;
-    saved = *newer;
-    pin.Replace(saved.Fingerprint);
-    token = saved.Token;
 }
 
 Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
@@ -189,7 +176,8 @@ Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
     auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin.Trust()});
     if (!secure) return Wrap(unreachable, secure.error());
 
-    auto opened = ws::Client(context, *std::move(secure), channelAddress(hostPort, token));
+    auto opened =
+        ws::Client(context, *std::move(secure), channelAddress(hostPort, credentials->Token));
     if (!opened) return Wrap("samsungtv: the TV's remote channel didn't open", opened.error());
     return opened;
 }

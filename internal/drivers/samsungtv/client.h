@@ -1,12 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/turns.h"
+#include "internal/driver/kit/saved_access.h"
 #include "platform/http/client.h"
 #include "platform/tls/trust.h"
 #include "platform/websocket/conn.h"
@@ -32,18 +31,13 @@ struct Credentials {
 // Any thread may call it; calls take turns. A call lasts up to 30 s, a key with a token 10 s.
 class Remote {
 public:
-    // `learned` gets the new credentials from a connection, with no lock held. `load` returns the
-    // saved ones, or nothing if there is no such TV. It is called before each connection, since a
-    // person may have added the TV again.
-    Remote(std::string host, const Credentials& saved,
-           std::function<void(const Credentials& news)> learned,
-           std::function<std::optional<Credentials>()> load);
+    Remote(std::string host, driver::SavedAccess<Credentials> credentials);
     ~Remote();
 
     // Clicks a key, such as "KEY_VOLUP", or holds it for that long.
     Result<void> Press(const Context& context, std::string_view key, Duration holding = {});
-    // Only asks the owner to allow us.
-    Result<void> Knock(const Context& context) { return Press(context, ""); }
+    // Only asks the owner to allow us. Returns the credentials to save.
+    Result<Credentials> Knock(const Context& context);
     // Closes the connection. Needed when the TV goes off: it may not close it itself, and the next
     // key would be lost.
     void HangUp(const Context& context);
@@ -52,20 +46,14 @@ private:
     class channel;
 
     // The caller must hold the turn.
-    Result<void> press(const Context& context, std::string_view key, Duration holding,
-                       Credentials& news);
-    Result<std::unique_ptr<channel>> open(const Context& context, Credentials& news);
+    Result<std::unique_ptr<channel>> open(const Context& context);
     Result<std::unique_ptr<ws::Conn>> dial(const Context& context);
-    void takeNewerCredentials();
 
     const std::string host;
-    const std::function<void(const Credentials&)> learned;
-    const std::function<std::optional<Credentials>()> load;
 
-    Turns turns;        // held during a whole press; guards the members below
-    Credentials saved;  // as last loaded
+    Turns turns;  // held during a whole press; guards the members below
+    driver::SavedAccess<Credentials> credentials;
     tls::Pin pin;
-    std::string token;
     std::unique_ptr<channel> kept;
 };
 

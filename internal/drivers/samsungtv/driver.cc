@@ -133,7 +133,8 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry, {"token", "fingerprint"});
+                return driver::Entries(Accounts, lists, savedEntry,
+                                       [](Account& tv) { tv.Credentials = {}; });
             },
     };
 }

@@ -268,16 +268,17 @@ cards::Account accountRow(const Account& account) {
 }
 
 std::vector<driver::SavedEntry> savedEntries(const accounts::Lists& lists) {
-    const auto users = Accounts.In(lists).value_or(std::vector<Account>());
+    auto users = Accounts.In(lists).value_or(std::vector<Account>());
     std::vector<driver::SavedEntry> entries;
-    for (const auto& user : users) {
+    for (auto& user : users) {
         auto& entry = entries.emplace_back();
         entry.Ident = std::to_string(user.UserID);
         entry.Label = "SimpliSafe account";
         if (users.size() > 1) {
             entry.Label += user.Systems.empty() ? " without systems" : " of " + serialsOf(user);
         }
-        entry.Record = driver::EncodeWithout({"token"}, json::Write(user));
+        user.Token = {};
+        entry.Record = json::Encode(user);
     }
     return entries;
 }

@@ -95,8 +95,10 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
     account.Password = typed.Password;
     if (account.Username.empty() || account.Password.empty()) return Error(std::string(incomplete));
     TRY(account.Address, checkAddress(typed.Address));
-    TRY(const auto before, SavedAccess(world, account.Address));
-    account.Pin = before.Pin;
+    TRY(const auto before, Accounts.Load(world));
+    for (const auto& saved : before) {
+        if (SameIgnoringCase(saved.Address, account.Address)) account.Pin = saved.Pin;
+    }
 
     Client client(world, account);
     const auto bootstrap = client.Bootstrap(context);
@@ -124,15 +126,6 @@ Result<Account> Link(const Context& context, const driver::World& world, const A
         return {};
     }));
     return account;
-}
-
-Result<Access> SavedAccess(const driver::World& world, const std::string& address) {
-    TRY(const auto saved, Accounts.Load(world));
-    Access access;
-    for (const auto& account : saved) {
-        if (SameIgnoringCase(account.Address, address)) access = account;
-    }
-    return access;
 }
 
 Account& Merge(std::vector<Account>& saved, Account found) {

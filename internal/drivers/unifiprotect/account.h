@@ -42,9 +42,6 @@ inline constexpr driver::SavedList<Account> Accounts{"unifiprotect"};
 Result<Account> Link(const Context& context, const driver::World& world, const Access& typed,
                      const std::function<void(const std::string&)>& found = {});
 
-// The saved access to the console at this address, or an empty one.
-Result<Access> SavedAccess(const driver::World& world, const std::string& address);
-
 // Adds a console that was just read at the end of the saved ones. It replaces all that have its
 // address or one of its cameras, and takes over their other cameras. Returns it.
 Account& Merge(std::vector<Account>& saved, Account found);

@@ -85,12 +85,11 @@ Result<Bootstrap> ParseBootstrap(std::string_view text) {
     return bootstrap;
 }
 
-Client::Client(const driver::World& world, Access given, std::function<Access()> load)
-    : access(std::move(given)),
-      load(std::move(load)),
+Client::Client(const driver::World& world, driver::SavedAccess<Access> known)
+    : access(std::move(known)),
       refusals(refusedSignIn),
-      base(baseURL(access.Address)),
-      pin(access.Pin, ErrCertificate),
+      base(baseURL(access->Address)),
+      pin(access->Pin, ErrCertificate),
       web(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
 
 Result<Bootstrap> Client::Bootstrap(const Context& context) {
@@ -110,10 +109,8 @@ Result<std::string> Client::readBootstrap(const Context& context) {
 }
 
 bool Client::takeNewerAccess() {
-    const auto saved = load ? load() : Access();
-    if (saved.Address.empty() || saved == access) return false;
-    access = saved;
-    pin.Replace(access.Pin);
+    if (!access.Renew()) return false;
+    pin.Replace(access->Pin);
     cookie.clear();
     refusals.End();
     return true;
@@ -138,7 +135,7 @@ Result<void> Client::login(const Context& context) {
 
 Result<void> Client::signIn(const Context& context) {
     const auto body = json::Value::Object(
-        {{"username", access.Username}, {"password", access.Password}, {"rememberMe", true}});
+        {{"username", access->Username}, {"password", access->Password}, {"rememberMe", true}});
     TRY(const auto answer, web->Do(context, {.Method = "POST",
                                              .Url = base + "/api/auth/login",
                                              .Headers = {{"Content-Type", "application/json"}},

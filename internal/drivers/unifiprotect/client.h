@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "internal/driver/kit/saved_access.h"
 #include "internal/driver/kit/sign_in_pause.h"
 #include "internal/driver/world.h"
 #include "platform/http/client.h"
@@ -65,9 +65,7 @@ struct Access {
 // A session with a console. For one thread at a time.
 class Client {
 public:
-    // `load` returns the saved access, or an empty one. It is called after a failure, since a
-    // person may have added the console again.
-    Client(const driver::World& world, Access access, std::function<Access()> load = {});
+    Client(const driver::World& world, driver::SavedAccess<Access> access);
 
     // Signs in if there is no session, and once more if the session has expired.
     Result<unifiprotect::Bootstrap> Bootstrap(const Context& context);
@@ -81,8 +79,7 @@ private:
     Result<void> signIn(const Context& context);
     Result<std::string> get(const Context& context, const std::string& path);
 
-    Access access;
-    const std::function<Access()> load;
+    driver::SavedAccess<Access> access;
     driver::SignInPause refusals;
     const std::string base;  // of the URLs
     tls::Pin pin;

@@ -56,10 +56,8 @@ void HomeCamera::Follow(const Bootstrap& bootstrap) {
 }
 
 Console::Console(const driver::World& world, const Account& account)
-    : client(world, account,
-             [world, address = account.Address] {
-                 return SavedAccess(world, address).value_or(Access());
-             }),
+    : client(world,
+             {world, Accounts, account, [](const Account& one) { return LowerCase(one.Address); }}),
       cameras(account.Cameras.begin(), account.Cameras.end()) {}
 
 Result<std::vector<hap::AccessoryPtr>> Console::Build(hap::IDSource& ids) {

@@ -34,6 +34,11 @@ driver::SavedEntry savedEntry(const Account& account) {
     return {.Ident = account.Address, .Label = "UniFi Protect " + account.Label()};
 }
 
+// The running driver finds the record by the address.
+void forgetAccess(Account& console) {
+    static_cast<Access&>(console) = {.Address = console.Address};
+}
+
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
         ours.HaveAllOf("unifiprotect");
@@ -59,8 +64,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry,
-                                       {"username", "password", "pin", "added"});
+                return driver::Entries(Accounts, lists, savedEntry, forgetAccess);
             },
         .Linked = linked,
     };

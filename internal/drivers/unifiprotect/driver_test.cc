@@ -42,7 +42,7 @@ TEST(Client, TrustsAnotherCertificateOnceItIsSaved) {
         return Reply("", 403);
     });
     Access saved{.Address = "c", .Pin = "00"};
-    Client client(world, saved, [&] { return saved; });
+    Client client(world, {saved, [&] { return saved; }});
     const auto outcome = [&] { return client.Bootstrap(Context::Root(home.Clock)).error().Text(); };
     EXPECT_EQ(outcome(), ErrCertificate.Text);
     saved.Pin = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
