@@ -120,7 +120,7 @@ std::vector<cards::Account> AccountList(const driver::Table& drivers, const driv
     if (!lists) return {{.Kind = "Error", .Name = lists.error().Text()}};
     merged<cards::Account> all(drivers.Orders.Accounts);
     for (const auto* row : drivers.In({})) {
-        if (row->Accounts != nullptr) all.Add(row->Name, row->Accounts(*lists));
+        all.Add(row->Name, AccountsOf(*row, *lists));
     }
     return all.List();
 }

@@ -89,6 +89,8 @@ TEST_F(Offers, RemovalTakesExactlyWhatWasTicked) {
     const auto rows = Removal.Form().at(0).Options;
     ASSERT_EQ(JoinTexts(rows, " ", &cards::Option::Label), "A B C F");
     EXPECT_EQ(rows[0].Value, "lamp:0:460067e2285f2332");  // printf lamp/A | sha256sum
+    EXPECT_EQ(JoinTexts(AccountList(Drivers, Home), " ", &cards::Account::Removal),
+              Format("{} {} {} {}", rows[3].Value, rows[0].Value, rows[1].Value, rows[2].Value));
 
     EXPECT_EQ(Remove({}, ""), "tick at least one device to remove");
     EXPECT_EQ(Remove({rows[0].Value}, ""), "tick the box to confirm, then try again");

@@ -170,6 +170,10 @@ struct Account {
     std::string Kind;    // "MQTT broker"
     std::string Name;    // of the account or the device
     std::string Detail;  // "10.0.0.2:1883, 4 things"
+    // Those of the health list that tell its state, by name; none: the one with its own Name.
+    std::vector<std::string> Health = {};
+    std::string Driver = {};   // the list's name for the driver
+    std::string Removal = {};  // its option on the card that removes devices
 
     bool operator==(const Account&) const = default;
 };

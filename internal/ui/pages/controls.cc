@@ -64,6 +64,19 @@ Markup input(const form::Input& input) {
     return look::Hidden(form::ShownName(input.Name), input.Shown) += control(input);
 }
 
+look::Tone toneOf(health::State state) {
+    using enum health::State;
+    switch (state) {
+        case OK: return look::Tone::Ok;
+        case Failing: return look::Tone::Warn;
+        case NoResponse:
+        case Crashed: return look::Tone::Bad;
+        case Starting:
+        case Stopped: break;
+    }
+    return look::Tone::Off;
+}
+
 }  // namespace
 
 std::string CardPath(std::string_view id, std::string_view field, std::string_view value) {
@@ -122,6 +135,12 @@ Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows)
     return Write(
         R"(<table class="folds inventory"><thead><tr>{}</tr></thead><tbody>{}</tbody></table>)",
         head, rows);
+}
+
+Markup StatePill(health::State state) { return look::Pill(health::Text(state), toneOf(state)); }
+
+Markup Trouble(const health::Status& driver) {
+    return When(!driver.Err.empty(), Write("<small>{}</small>", driver.Err));
 }
 
 Markup Paragraph(std::string_view text) {

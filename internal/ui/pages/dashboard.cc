@@ -5,6 +5,7 @@
 #include "base/join.h"
 #include "internal/ui/chart/timeline.h"
 #include "internal/ui/look/words.h"
+#include "internal/ui/pages/controls.h"
 #include "internal/ui/pages/pages.h"
 
 namespace tarnwel::ui::pages {
@@ -172,21 +173,8 @@ Markup matterCard(const dashData& data) {
                       facts));
 }
 
-Tone toneOf(health::State state) {
-    using enum health::State;
-    switch (state) {
-        case OK: return Tone::Ok;
-        case Failing: return Tone::Warn;
-        case NoResponse:
-        case Crashed: return Tone::Bad;
-        case Starting:
-        case Stopped: break;
-    }
-    return Tone::Off;
-}
-
 Markup driverRow(const dashData& data, const health::Status& driver, size_t number) {
-    auto notes = look::When(!driver.Err.empty(), Write("<small>{}</small>", driver.Err));
+    auto notes = Trouble(driver);
     if (driver.Panics > 0) {
         notes += Write(R"(<small title="{}">crashed {}</small>)", driver.PanicText,
                        Counted(driver.Panics, "time"));
@@ -202,7 +190,7 @@ Markup driverRow(const dashData& data, const health::Status& driver, size_t numb
     }
     return Write(R"(<tr><th scope="row">{}{}</th><td>{}</td><td class="muted"><time>{}</time></td>)"
                  R"(<td class="end">{}</td></tr>)",
-                 driver.Name, notes, Pill(health::Text(driver.State), toneOf(driver.State)),
+                 driver.Name, notes, StatePill(driver.State),
                  driver.LastOK == WallTime{} ? "" : look::Since(driver.LastOK, data.Period.Now),
                  restart);
 }

@@ -194,20 +194,6 @@ Markup filesCard(const Config& config) {
     return Draw(Card{.Title = "Device files"}, Write(R"(<ul class="list">{}</ul>)", rows));
 }
 
-Markup accountsCard(const Config& config) {
-    const auto accounts = config.Accounts ? config.Accounts() : std::vector<cards::Account>();
-    const auto rows = look::Each(accounts, [](const cards::Account& account) {
-        return Write(R"(<li class="split"><div><b>{}</b> {}<br><small>{}</small></div></li>)",
-                     account.Kind, account.Name, account.Detail);
-    });
-    const auto list = accounts.empty() ? Markup(R"(<p class="muted">None yet.</p>)")
-                                       : Write(R"(<ul class="list">{}</ul>)", rows);
-    return Draw(Card{.Title = "Accounts"},
-                Write(R"({}<div class="row">{}{}</div>)", list,
-                      look::LinkButton("Add a device", "/add", look::Style::Secondary),
-                      look::LinkButton("Remove a device", "/add/remove", look::Style::Secondary)));
-}
-
 Markup head(const Config& config) {
     const Markup locks =
         Markup(" Those marked “set by” come from the command line, which wins over this page.");
@@ -226,8 +212,8 @@ http::Response render(const Frame& frame, const helperForm& form, const std::str
     const auto& config = frame.Config;
     const auto content =
         Write(R"(<div class="cards"><div class="stack minor">{}{}{}{}</div>{}</div>)",
-              runningCard(config), UpdateCard(frame), filesCard(config), accountsCard(config),
-              formCard(form));
+              runningCard(config), UpdateCard(frame), filesCard(config),
+              Draw(Card{.Title = "Accounts"}, Accounts(config)), formCard(form));
     return frame.Render({.Title = "Settings",
                          .Tab = Tab::Settings,
                          .Flash = flash,
