@@ -137,8 +137,9 @@ struct Integration {
     std::string Name;
     std::string About;
     Flow Kind = Flow::Link;
-    std::string Action;  // the first step's button; empty: "Sign in and look for devices"
-    std::string Card;    // the card's button; empty: see Button
+    // The first step's button; empty: "Sign in and look for devices", or "Find it" without a sign-in.
+    std::string Action;
+    std::string Card;  // the card's button; empty: see Button
     cards::Icon Icon = cards::Icon::None;
     bool Manage = false;               // makes or changes the program's own devices
     bool Removes = false;              // removes devices
