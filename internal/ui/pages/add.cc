@@ -4,6 +4,7 @@
 #include "internal/ui/form/form.h"
 #include "internal/ui/pages/controls.h"
 #include "internal/ui/pages/pages.h"
+#include "platform/net/no_answer.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -409,7 +410,9 @@ http::Response CardPost(Frame& frame, Visit& visit) {
     if (!result) {
         logf("ui: adding {}, step {}: {}", card->ID, flow->Step + 1, result.error());
         keepTyped(*flow->Shown.Fields, typed, source::Form);
-        return ask(frame, *card, *std::move(flow), result.error().Text());
+        const auto silent = net::SilentHost(result.error());
+        return ask(frame, *card, *std::move(flow),
+                   silent.empty() ? result.error().Text() : NoAnswer(silent, ""));
     }
     if (!result->Fields) return finish(frame, visit, *card, *result);
     flow->Step++;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "internal/ui/look/blocks.h"
+#include "platform/net/address.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -62,6 +63,14 @@ Markup control(const form::Input& input) {
 
 Markup input(const form::Input& input) {
     return look::Hidden(form::ShownName(input.Name), input.Shown) += control(input);
+}
+
+// Names without a dot, and those that end like these, come from the home's own router or devices.
+bool isAtHome(std::string_view host) {
+    constexpr std::string_view own[] = {".local", ".lan",      ".home",       ".home.arpa",
+                                        ".box",   ".internal", ".localdomain"};
+    return host.find('.') == host.npos || net::Address::Parse(host) ||
+           std::ranges::any_of(own, [&](const auto end) { return host.ends_with(end); });
 }
 
 look::Tone toneOf(health::State state) {
@@ -139,8 +148,16 @@ Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows)
 
 Markup StatePill(health::State state) { return look::Pill(health::Text(state), toneOf(state)); }
 
+std::string NoAnswer(std::string_view host, std::string_view still) {
+    if (!isAtHome(host)) {
+        return Format("{} doesn't answer. Is the internet connection working?", host);
+    }
+    return Format("It doesn't answer at {}. Is it on, and is that {}its address?", host, still);
+}
+
 Markup Trouble(const health::Status& driver) {
-    return When(!driver.Err.empty(), Write("<small>{}</small>", driver.Err));
+    const auto text = driver.Silent.empty() ? driver.Err : NoAnswer(driver.Silent);
+    return When(!text.empty(), Write("<small>{}</small>", text));
 }
 
 Markup Paragraph(std::string_view text) {
