@@ -10,6 +10,7 @@
 
 #include "base/context.h"
 #include "base/result.h"
+#include "internal/cards/form.h"
 #include "platform/http/form.h"
 
 // A card of the page "Add a device". The driver describes it; the page draws it and runs its steps.
@@ -60,12 +61,6 @@ enum class Input : uint8_t {
     Password,
     Paste,
     Code,  // a one-time code
-};
-
-struct Option {
-    std::string Value;
-    std::string Label;
-    bool Checked = false;  // only for Input::Checks
 };
 
 struct AddField {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <utility>
 
@@ -21,6 +22,18 @@ using look::Fact;
 
 bool isShown(const Setting& setting, const Config& config) {
     return !setting.Label.empty() && (!setting.NeedsUpdater || config.Update);
+}
+
+// A list to choose from, or a field to type into.
+Markup textInput(const Setting::Text& text, const look::Field& field) {
+    auto choices = text.Choices == nullptr ? std::vector<std::string>() : text.Choices();
+    if (choices.empty()) return look::Draw(field);
+    const auto& now = field.Value;
+    if (!now.empty() && std::ranges::count(choices, now) == 0) choices.push_back(now);
+    return look::Select(field, look::Option("", "This computer’s own", now.empty()) +=
+                               look::Each(choices, [&](const std::string& choice) {
+                                   return look::Option(choice, choice, choice == now);
+                               }));
 }
 
 // The helper's settings as a form, on the settings page and in the wizard. Its fields are named as
@@ -58,28 +71,48 @@ public:
 
     // For within a <form>.
     Markup Fields() const {
+        return fields([](const Setting&) { return true; }) += confirmation();
+    }
+
+    // The same, with only a new owner's choices in sight.
+    Markup FirstFields() const {
+        const auto isLater = [](const Setting& setting) { return !setting.First; };
+        const bool open = std::ranges::any_of(AllSettings(), [&](const Setting& setting) {
+            return isLater(setting) && problems.contains(setting.Option);
+        });
+        return Write(
+            R"({}<details id="more-settings"{}><summary>More settings</summary>{}</details>{})",
+            fields(&Setting::First), look::When(open, Markup(" open")), fields(isLater),
+            confirmation());
+    }
+
+private:
+    Markup fields(const std::function<bool(const Setting&)>& wanted) const {
         std::vector<std::pair<std::string, Markup>> groups;
         for (const auto& setting : AllSettings()) {
-            if (!isShown(setting, config)) continue;
+            if (!wanted(setting) || !isShown(setting, config)) continue;
             if (groups.empty() || groups.back().first != setting.Group) {
                 groups.emplace_back(setting.Group, Markup());
             }
             groups.back().second += draw(setting);
         }
-        if (asks) {
-            groups.emplace_back("Fewer accessories",
-                                look::Checkbox({.Name = confirmName,
-                                                .Label = "Take the last ones out of Home",
-                                                .Help = "Automations that use them stop working."},
-                                               confirmed));
-        }
-        return look::Each(groups, [](const auto& group) {
-            return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", group.first,
-                         group.second);
-        });
+        return look::Each(groups,
+                          [](const auto& group) { return drawn(group.first, group.second); });
     }
 
-private:
+    static Markup drawn(std::string_view title, const Markup& inputs) {
+        return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", title, inputs);
+    }
+
+    Markup confirmation() const {
+        if (!asks) return {};
+        return drawn("Fewer accessories",
+                     look::Checkbox({.Name = confirmName,
+                                     .Label = "Take the last ones out of Home",
+                                     .Help = "Automations that use them stop working."},
+                                    confirmed));
+    }
+
     static constexpr const char* confirmName = "confirm";
 
     // How many accessories Home loses by this setting's new value. It has none before the wizard is
@@ -95,16 +128,14 @@ private:
 
     void read(const Setting& setting, const http::Form& posted) {
         const auto* const option = setting.Option;
-        const auto* const box = std::get_if<Setting::Box>(&setting.Value);
-        // An empty box sends nothing, so one that not every form has comes after a hidden "0".
-        if (!posted.Has(option) && (box == nullptr || setting.NeedsUpdater)) return;
+        if (!posted.Has(option)) return;
         const std::string typed(Trim(posted.Last(option)));
         const auto shown = form::ShownName(option);
         if (posted.Has(shown) && posted.Get(shown) == typed) return;
         changed.emplace_back(option);
         if (const auto* const text = std::get_if<Setting::Text>(&setting.Value)) {
             values.*text->Of = typed;
-        } else if (box != nullptr) {
+        } else if (const auto* const box = std::get_if<Setting::Box>(&setting.Value)) {
             values.*box->Of = !typed.empty() && typed != "0";
         } else if (const auto number = ParseNumber<int>(typed)) {
             values.*std::get<Setting::Number>(setting.Value).Of = *number;
@@ -128,15 +159,15 @@ private:
         };
 
         if (const auto* const box = std::get_if<Setting::Box>(&setting.Value)) {
-            const auto* const empty = setting.NeedsUpdater ? "0" : "";
-            return after(saved.*box->Of ? "1" : empty,
-                         look::When(*empty != 0 && !locked, look::Hidden(field.Name, empty)) +=
+            // A box that isn't ticked posts nothing, so this "0" comes before it.
+            return after(saved.*box->Of ? "1" : "0",
+                         look::When(!locked, look::Hidden(field.Name, "0")) +=
                          look::Checkbox(field, values.*box->Of));
         }
         if (const auto* const text = std::get_if<Setting::Text>(&setting.Value)) {
             field.Value = values.*text->Of;
             field.Attributes = text->Attributes;
-            return after(saved.*text->Of, look::Draw(field));
+            return after(saved.*text->Of, textInput(*text, field));
         }
         const auto& number = std::get<Setting::Number>(setting.Value);
         if (mistyped.contains(field.Name)) {
@@ -251,9 +282,10 @@ http::Response renderStep(const Frame& frame, const step& current, const Markup&
 
 http::Response helperPage(const Frame& frame, const helperForm& form,
                           const std::string& error = "") {
-    const auto content = Write(R"(<form class="card" method="post" action="/wizard">{}{}
+    const auto content = Write(R"(<form class="card first" method="post" action="/wizard">
+<p>The helper adds timers, alerts and more of your devices to the Home app. This is enough to begin with:</p>{}{}
 <div class="row">{}<small>All of this can be changed later, under Settings.</small></div></form>)",
-                               look::Hidden("step", helperStep.Name), form.Fields(),
+                               look::Hidden("step", helperStep.Name), form.FirstFields(),
                                Draw(Button{.Label = "Next", .Busy = "Saving…"}));
     return renderStep(frame, helperStep, content, error);
 }

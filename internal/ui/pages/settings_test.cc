@@ -72,8 +72,8 @@ TEST(SettingsPage, SavesNothingWhileAFieldIsWrongAndKeepsWhatWasTyped) {
         EXPECT_THAT(kit::TextOf(answer), HasSubstr("Not saved. Check the marked settings."));
         EXPECT_THAT(kit::TextOf(answer), HasSubstr(c.want));
         EXPECT_THAT(answer.Body,
-                    testing::ContainsRegex(Format(R"(name="{}"[^>]* aria-invalid[^>]* value="{}")",
-                                                  c.field, c.value)));
+                    testing::ContainsRegex(
+                        Format(R"(name="{}"[^>]* aria-invalid.* value="{}")", c.field, c.value)));
         EXPECT_THAT(answer.Body, HasSubstr(R"(value="&lt;Attic&gt;")"));
         EXPECT_FALSE(files::Exists(page.Folder / SettingsFile));
     }
@@ -97,7 +97,7 @@ TEST(SettingsPage, AsksBeforeHomeLosesAccessories) {
     EXPECT_EQ(saved(page).TimeZone, "Europe/Berlin");
 }
 
-TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
+TEST(SettingsPage, KeepsWhatAFormDoesNotCarry) {
     kit::WebPage page;
     page.Folder.Write(
         SettingsFile,
@@ -110,10 +110,12 @@ TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
     EXPECT_EQ(settings.Modes, 2);
     EXPECT_EQ(settings.CheckUpdates, false);
     EXPECT_EQ(settings.Ntfy, "https://ntfy.example/t");
-    EXPECT_EQ(settings.Bridge, false);
+    EXPECT_EQ(settings.Bridge, true);
 
-    page.Post("/settings", posted({{"check-updates", "0"}, {"check-updates", "1"}}));
+    page.Post("/settings",
+              posted({{"check-updates", "0"}, {"check-updates", "1"}, {"bridge", "0"}}));
     EXPECT_EQ(saved(page).CheckUpdates, true);
+    EXPECT_EQ(saved(page).Bridge, false);
 }
 
 // What a browser posts of the page as it stands, with these fields changed.
@@ -172,7 +174,6 @@ TEST(SettingsPage, NeitherReadsNorWritesWhatTheCommandLineGave) {
   "tz": "",
   "timers": 20,
   "dates": 2,
-  "discover": false,
   "bridge_port": 51826
 }
 )");
@@ -192,11 +193,17 @@ TEST(Wizard, LeadsFromTheSettingsOverARestartToTheDashboard) {
     kit::WebPage page(kit::WebPage::State::New);
     ASSERT_TRUE(page.Store->SetPassword(kit::WebPage::Password));
     page.Config.Restart = [] { return Result<void>(); };
-    EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=nonsense")), HasSubstr("Name in Home"));
+    constexpr auto folded = R"(id="more-settings">)";
+    const auto first = page.Get("/wizard?step=nonsense");
+    EXPECT_THAT(kit::TextOf(first), HasSubstr("Name in Home"));
+    EXPECT_THAT(first.Body, HasSubstr(R"(<option value="Europe/Berlin">)"));
+    EXPECT_LT(first.Body.find(R"(name="bridge")"), first.Body.find(folded));
+    EXPECT_LT(first.Body.find(folded), first.Body.find(R"(name="timers")"));
     EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=apply")), HasSubstr("these settings already"));
 
-    EXPECT_THAT(kit::TextOf(page.Post("/wizard", posted({{"step", "helper"}, {"dates", ""}}))),
-                HasSubstr("Check the marked settings."));
+    const auto wrong = page.Post("/wizard", posted({{"step", "helper"}, {"dates", ""}}));
+    EXPECT_THAT(kit::TextOf(wrong), HasSubstr("Check the marked settings."));
+    EXPECT_THAT(wrong.Body, HasSubstr(R"(id="more-settings" open>)"));
     EXPECT_EQ(
         page.Post("/wizard", posted({{"step", "helper"}, {"dates", "3"}})).Headers.Get("Location"),
         "/wizard?step=apply");
