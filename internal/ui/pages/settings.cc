@@ -238,20 +238,16 @@ Markup head(const Config& config) {
             SettingsFile, look::When(hasLocked, locks)));
 }
 
-http::Response render(const Frame& frame, const helperForm& form, const std::string& flash,
-                      const std::string& error) {
+http::Response render(const Frame& frame, const helperForm& form, Page page = {}) {
     const auto& config = frame.Config;
-    const auto content =
-        Write(R"(<div class="cards"><div class="stack minor">{}{}{}{}</div>{}</div>)",
-              runningCard(config), UpdateCard(frame), filesCard(config),
-              Draw(Card{.Title = "Accounts"}, Accounts(config)), formCard(form));
-    return frame.Render({.Title = "Settings",
-                         .Tab = Tab::Settings,
-                         .Flash = flash,
-                         .Error = error,
-                         .Head = head(config),
-                         .UpdateBanner = false},
-                        content);
+    page.Title = "Settings";
+    page.Tab = Tab::Settings;
+    page.Head = head(config);
+    page.UpdateBanner = false;
+    return frame.Render(
+        page, Write(R"(<div class="cards">{}<div class="stack minor">{}{}{}{}</div></div>)",
+                    formCard(form), runningCard(config), UpdateCard(frame), filesCard(config),
+                    Draw(Card{.Title = "Accounts"}, Accounts(config))));
 }
 
 // ---- The wizard
@@ -322,26 +318,29 @@ http::Response pairPage(const Frame& frame, const std::string& error = "") {
 
 }  // namespace
 
-http::Response SettingsPage(Frame& frame, Visit&) {
-    return render(frame, helperForm(frame), "", "");
-}
+http::Response SettingsPage(Frame& frame, Visit&) { return render(frame, helperForm(frame)); }
 
 http::Response SettingsPost(Frame& frame, Visit& visit) {
     if (const auto read = visit.ReadForm(); !read) return http::BodyRefused(read.error());
     helperForm form(frame);
     if (!form.Read(visit.Form()))
-        return render(frame, form, "", "Not saved. Check the marked settings.");
+        return render(frame, form, {.Error = "Not saved. Check the marked settings."});
     const auto faults = form.Save();
-    if (!faults) return render(frame, form, "", faults.error().Text());
+    if (!faults) return render(frame, form, {.Error = faults.error().Text()});
 
     frame.Config.Logf("ui: settings saved");
-    const auto* flash =
-        frame.Next().Pending ? "Saved. They take effect when the helper restarts." : "Saved.";
-    const auto damage = Format(
-        "{} was damaged ({}), so check that the other settings are still right. The old "
-        "file is kept as {}.bad.",
-        SettingsFile, JoinTexts(*faults, ", "), SettingsFile);
-    return render(frame, helperForm(frame), flash, faults->empty() ? "" : damage);
+    Page page{.Flash = "Saved."};
+    if (frame.Next().Pending) {
+        page.Flash += " They take effect when the helper restarts.";
+        page.Restart = RestartOffer{.Next = "/settings"};
+    }
+    if (!faults->empty()) {
+        page.Error = Format(
+            "{} was damaged ({}), so check that the other settings are still right. The old "
+            "file is kept as {}.bad.",
+            SettingsFile, JoinTexts(*faults, ", "), SettingsFile);
+    }
+    return render(frame, helperForm(frame), std::move(page));
 }
 
 http::Response WizardPage(Frame& frame, Visit& visit) {

@@ -12,8 +12,6 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr const char* banner = "Saved settings take effect when the helper restarts.";
-
 // The fixture's running settings as a browser posts them, with these fields in place of their own.
 http::Form posted(const http::Form& changes = {}) {
     auto form = changes;
@@ -44,9 +42,11 @@ TEST(SettingsPage, TellsWhetherWhatWasSavedWaitsForARestart) {
     for (const auto& c : cases) {
         kit::WebPage page;
         const auto text = kit::TextOf(page.Post("/settings", posted(c.changes)));
-        EXPECT_THAT(text, HasSubstr(c.waits ? "Saved. They take effect" : "Saved. Running now"))
+        EXPECT_THAT(text, HasSubstr(c.waits ? "Saved. They take effect when the helper restarts. "
+                                              "Restart its service to apply them. The helper"
+                                            : "Saved. The helper"))
             << c.name;
-        EXPECT_EQ(text.find(banner) != text.npos, c.waits) << c.name;
+        EXPECT_THAT(text, Not(HasSubstr("Saved settings"))) << "one notice is enough";
     }
 }
 
@@ -167,7 +167,7 @@ TEST(SettingsPage, NeitherReadsNorWritesWhatTheCommandLineGave) {
     page.Folder.Write(SettingsFile, R"({"timers":20})");
 
     const auto answer = page.Post("/settings", posted({{"timers", "30"}, {"alerts", "x"}}));
-    EXPECT_THAT(kit::TextOf(answer), HasSubstr("Saved. Running now"));
+    EXPECT_THAT(kit::TextOf(answer), HasSubstr("Saved. The helper"));
     EXPECT_THAT(kit::TextOf(answer), HasSubstr("set by -timers"));
     EXPECT_EQ(page.Folder.Read(SettingsFile), R"({
   "name": "Tarnwel Helper",
