@@ -145,7 +145,7 @@ std::optional<ui::BridgeStatus> homekitSide::status() const {
 
 void homekitSide::offer(ui::Config& config) const {
     config.BridgeDir = shared.world.Dir;
-    config.Files = bridgerun::ConfigFiles(shared.drivers);
+    config.Files = bridgerun::ConfigFiles(shared.drivers, shared.world);
     config.Integrations = bridgerun::Cards(shared.drivers, shared.world);
     config.Accounts = [this] { return bridgerun::AccountList(shared.drivers, shared.world); };
     config.SavedDevices = [this] { return bridgerun::SavedDevices(shared.drivers, shared.world); };

@@ -19,7 +19,8 @@ std::vector<cards::Account> AccountsOf(const driver::Driver& row, const accounts
 std::vector<cards::Account> AccountList(const driver::Table& drivers, const driver::World& world);
 
 // The drivers' files, and the two that assign drivers to child bridges and to Matter.
-std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers);
+std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers,
+                                           const driver::World& world);
 
 // The path of the page that configures accessories of this maker and model, or "".
 std::string SettingsPage(const driver::Table& drivers, std::string_view maker,

@@ -64,13 +64,25 @@ struct Offers : testing::Test {
 
 TEST_F(Offers, FollowTheTablesOrders) {
     EXPECT_EQ(JoinTexts(Cards(Drivers, Home), " ", &cards::Integration::ID), "lamp remove fan");
-    const auto files = ConfigFiles(Drivers);
+    const auto files = ConfigFiles(Drivers, Home);
     ASSERT_EQ(JoinTexts(files, " ", &cards::ConfigFile::Name), "lamp bridges.json matter.json fan");
     EXPECT_TRUE(files[1].Check(R"({"bridges":[{"name":"A","drivers":["fan","gone"]}]})"));
     EXPECT_FALSE(files[1].Check(R"({"bridges":[{"name":"A","drivers":["fun"]}]})"));
     EXPECT_TRUE(files[2].Check(R"({"drivers":["fan","gone"]})"));
     EXPECT_FALSE(files[2].Check(R"({"drivers":["fun"]})"));
-    EXPECT_EQ(files[2].Form->Fields[0].Help, "One per line, from: fan, lamp.");
+    EXPECT_TRUE(files[1].Form->Lists[0].Help.starts_with("Drivers: fan, lamp."));
+}
+
+TEST_F(Offers, MatterMayHaveTheKindsOfDevicesThatThereAre) {
+    const auto kinds = [&] {
+        const auto file = ConfigFiles(Drivers, Home).at(2);
+        return JoinTexts(file.Form->Fields.at(0).Choices(), " ", &cards::Option::Value);
+    };
+    EXPECT_EQ(kinds(), "");
+    Save(R"({"lamp":["A"],"gone":["G"]})");
+    EXPECT_EQ(kinds(), "lamp");
+    Folder.Write("bridge/fan", "{}");  // its file
+    EXPECT_EQ(kinds(), "fan lamp");
 }
 
 TEST_F(Offers, ADevicesKeyNamesItsDriver) {

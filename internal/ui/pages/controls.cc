@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "internal/ui/look/blocks.h"
 #include "platform/net/address.h"
 
@@ -36,6 +37,25 @@ constexpr symbol symbols[] = {
     {Icon::Remove, "trash-2", "bad"},
 };
 
+// The strings of the list, ticked, and then the other choices.
+Markup boxes(const form::Input& input) {
+    auto choices = input.Field->Choices();
+    std::vector<cards::Option> all;
+    for (const auto line : Split(input.Value, '\n')) {
+        if (line.empty()) continue;
+        const auto known = std::ranges::find(choices, line, &cards::Option::Value);
+        const bool isKnown = known != choices.end();
+        all.push_back({std::string(line), isKnown ? known->Label : std::string(line), true});
+        if (isKnown) choices.erase(known);
+    }
+    all.insert(all.end(), choices.begin(), choices.end());
+    const auto drawn = look::Each(
+        all, [&](const cards::Option& box) { return Choice("checkbox", input.Name, box); });
+    return Write(R"(<fieldset class="choices"><legend>{}</legend>{}{}</fieldset>)",
+                 input.Field->Label, drawn,
+                 Small(all.empty() ? "Add a device first." : input.Field->Help));
+}
+
 Markup control(const form::Input& input) {
     look::Field field{.Name = input.Name,
                       .Label = input.Field->Label,
@@ -45,6 +65,7 @@ Markup control(const form::Input& input) {
     switch (input.Field->Kind) {
         case Kind::Bool: return look::Checkbox(field, input.Checked);
         case Kind::Lines:
+            if (input.Field->Choices) return boxes(input);
             field.Attributes = Write(R"(rows="4" autocapitalize="off")");
             return look::TextArea(field);
         case Kind::Secret:
