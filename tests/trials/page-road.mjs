@@ -89,7 +89,7 @@ trial("from the first visit to a paired home", async home => {
     await home.matter(box, { code: offered });
     await home.homekit(box, { code: homeKitCodeOf(await reveal("bridge", "HomeKit bridge")) });
     await page.getByText("Paired: 1 Matter fabric").waitFor();
-    await page.getByText("Paired", { exact: true }).waitFor();
+    await page.locator("#part-bridge").getByText("Paired", { exact: true }).waitFor();
     await arrivedAt("Pairing");
 
     await page.goBack();

@@ -309,9 +309,8 @@ http::Response pairPage(const Frame& frame, const std::string& error = "") {
 <li>Home calls the accessory uncertified. Choose <b>Add Anyway</b>.</li>
 </ol>)");
     const auto content = Write(
-        R"({}<form class="row" method="post" action="/wizard">{}{}<small>You can also pair later, under Pairing.</small></form>)",
-        Draw(Card{.Title = "Pair with Apple Home"},
-             Write("{}{}", instructions, PairingForWizard(frame))),
+        R"({}{}<form class="row" method="post" action="/wizard">{}{}<small>You can also pair later, under Pairing.</small></form>)",
+        Draw(Card{.Title = "Pair with Apple Home"}, instructions), PairingForWizard(frame),
         look::Hidden("step", "finish"), Draw(Button{.Label = "Go to the dashboard"}));
     return renderStep(frame, pairStep, content, error);
 }

@@ -125,6 +125,13 @@ on("htmx:afterSettle", ({detail: {target}}) => {
 // The browser can't show a message beside a field that is folded away.
 on("invalid", ({target}) => target.closest("details")?.setAttribute("open", ""), {capture: true});
 
+// ---- A phone's camera mixes two codes up, so each one replaces the one before.
+
+on("htmx:afterSwap", ({detail: {target}}) => {
+  if (!target?.matches(".code-place")) return; // going back has no target
+  for (const place of document.querySelectorAll(".code-place")) if (place !== target) place.replaceChildren();
+});
+
 // ---- The wizard suggests the browser's own time zone.
 
 function suggestZone() {
