@@ -72,7 +72,7 @@ Result<void> runDemo(const driver::Table& drivers, const driver::Call& call) {
         .Version = std::string(programVersion),
         .Base = base,
         .Integrations = bridgerun::Cards(drivers, home),
-        .Files = bridgerun::ConfigFiles(drivers),
+        .Files = bridgerun::ConfigFiles(drivers, home),
         .FileContents = {{"doorwatch.json", std::string(doorsFile)}},
         .Now = zone::Zone().When({2026, 10, 17, 19, 42}),
         .Maker = ui::demo::OwnMaker(update::OwnSite().Page),

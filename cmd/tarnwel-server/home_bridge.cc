@@ -14,14 +14,6 @@ namespace {
 constexpr Duration lastCommandsTime = std::chrono::milliseconds(1500);
 constexpr Duration firstAnswersTime = std::chrono::seconds(5);  // of the devices at home
 
-std::vector<ui::Device> devicesOf(const bridgerun::Served& bridge) {
-    std::vector<ui::Device> devices;
-    for (const auto& device : bridge.Devices()) {
-        devices.push_back({device.Key, device.Name, device.Maker, device.Model});
-    }
-    return devices;
-}
-
 std::vector<ui::CameraCode> otherCodes(const bridgerun::Run& run) {
     std::vector<ui::CameraCode> codes;
     const auto add = [&](const hap::Server& server, bool isBridge) {
@@ -138,11 +130,11 @@ std::optional<ui::BridgeStatus> homekitSide::status() const {
     const auto& main = bridgeRun->Main();
     ui::BridgeStatus status{.Port = main.Port,
                             .Paired = main.Server().Paired(),
-                            .Devices = devicesOf(main),
+                            .Devices = main.Devices(),
                             .Drivers = bridgeRun->Health().List()};
     for (const auto* child : bridgeRun->Children()) {
         const auto& server = child->Server();
-        status.Children.push_back({server.Name, server.Paired(), devicesOf(*child)});
+        status.Children.push_back({server.Name, server.Paired(), child->Devices()});
     }
     for (const auto* camera : bridgeRun->Cameras()) {
         const auto& server = camera->Server();
@@ -153,7 +145,7 @@ std::optional<ui::BridgeStatus> homekitSide::status() const {
 
 void homekitSide::offer(ui::Config& config) const {
     config.BridgeDir = shared.world.Dir;
-    config.Files = bridgerun::ConfigFiles(shared.drivers);
+    config.Files = bridgerun::ConfigFiles(shared.drivers, shared.world);
     config.Integrations = bridgerun::Cards(shared.drivers, shared.world);
     config.Accounts = [this] { return bridgerun::AccountList(shared.drivers, shared.world); };
     config.SavedDevices = [this] { return bridgerun::SavedDevices(shared.drivers, shared.world); };

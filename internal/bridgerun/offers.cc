@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "internal/bridge/children.h"
 #include "internal/matterbridge/source.h"
+#include "platform/files/files.h"
 
 namespace tarnwel::bridgerun {
 namespace {
@@ -74,9 +75,39 @@ cards::ConfigFile childrenFile(const driverNames& names) {
     };
 }
 
-cards::ConfigFile mirrorFile(const driverNames& names) {
+// What a driver's devices are called on the page.
+std::string kindOf(const driver::Driver& row, const driver::World& world) {
+    const auto cards =
+        row.Integration == nullptr ? std::vector<cards::Integration>() : row.Integration(world);
+    if (!cards.empty()) return cards.front().Name;
+    const auto files = row.Files == nullptr ? std::vector<cards::ConfigFile>() : row.Files();
+    return files.empty() ? std::string(row.Brand) : files.front().Title;
+}
+
+bool hasDevices(const driver::Driver& row, const driver::World& world,
+                const accounts::Lists& lists) {
+    const auto isThere = [&](const cards::ConfigFile& file) {
+        return files::Exists(files::Join(world.Dir, file.Name));
+    };
+    return lists.Holds(row.Name) ||
+           (row.Files != nullptr && std::ranges::any_of(row.Files(), isThere));
+}
+
+cards::ConfigFile mirrorFile(const driver::Table& table, const driver::World& world) {
     const cards::Field drivers{
-        "drivers", "Drivers", Format("One per line, from: {}.", names.Offered), cards::Kind::Lines};
+        .Key = "drivers",
+        .Label = "Show the devices of",
+        .Help = "These are the kinds that you have.",
+        .Kind = cards::Kind::Lines,
+        .Choices = [&table, world] {
+            const auto lists = world.File.Load().value_or(accounts::Lists());
+            std::vector<cards::Option> kinds;
+            for (const auto* row : table.In({})) {
+                if (row->CamerasOnly || !hasDevices(*row, world, lists)) continue;
+                kinds.push_back({std::string(row->Name), kindOf(*row, world)});
+            }
+            return kinds;
+        }};
     return {
         .Name = std::string(matterbridge::ConfigFile),
         .Title = "Matter bridge",
@@ -85,8 +116,8 @@ cards::ConfigFile mirrorFile(const driverNames& names) {
             "and lights on the helper's Matter bridge too, for Google Home, Alexa or SmartThings. "
             "If Apple Home has both the HomeKit bridge and the helper, it shows them twice. "
             "Endpoint numbers are kept in matter-ids.json. Restart to apply.",
-        .Check = [known = names.All](std::string_view content) -> Result<void> {
-            TRY(matterbridge::Parse(content, known));
+        .Check = [names = table.Names()](std::string_view content) -> Result<void> {
+            TRY(matterbridge::Parse(content, names));
             return {};
         },
         .Form = cards::Form{.Fields = {drivers}},
@@ -120,15 +151,15 @@ std::vector<cards::Account> AccountList(const driver::Table& drivers, const driv
     if (!lists) return {{.Kind = "Error", .Name = lists.error().Text()}};
     merged<cards::Account> all(drivers.Orders.Accounts);
     for (const auto* row : drivers.In({})) {
-        if (row->Accounts != nullptr) all.Add(row->Name, row->Accounts(*lists));
+        all.Add(row->Name, AccountsOf(*row, *lists));
     }
     return all.List();
 }
 
-std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers) {
-    const driverNames names(drivers);
+std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers,
+                                           const driver::World& world) {
     merged<cards::ConfigFile> all(drivers.Orders.Files);
-    all.Add("bridge", {childrenFile(names), mirrorFile(names)});
+    all.Add("bridge", {childrenFile(driverNames(drivers)), mirrorFile(drivers, world)});
     for (const auto* row : drivers.In({})) {
         if (row->Files != nullptr) all.Add(row->Name, row->Files());
     }

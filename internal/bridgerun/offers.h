@@ -12,11 +12,15 @@ namespace tarnwel::bridgerun {
 
 std::vector<cards::Integration> Cards(const driver::Table& drivers, const driver::World& world);
 
-// Reads the file anew. If that fails, the list has one row that says so.
+// A driver's saved accounts, each with its option on the RemovalCard.
+std::vector<cards::Account> AccountsOf(const driver::Driver& row, const accounts::Lists& lists);
+
+// Those of all drivers. Reads the file anew. If that fails, the list has one row that says so.
 std::vector<cards::Account> AccountList(const driver::Table& drivers, const driver::World& world);
 
 // The drivers' files, and the two that assign drivers to child bridges and to Matter.
-std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers);
+std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers,
+                                           const driver::World& world);
 
 // The path of the page that configures accessories of this maker and model, or "".
 std::string SettingsPage(const driver::Table& drivers, std::string_view maker,

@@ -64,13 +64,25 @@ struct Offers : testing::Test {
 
 TEST_F(Offers, FollowTheTablesOrders) {
     EXPECT_EQ(JoinTexts(Cards(Drivers, Home), " ", &cards::Integration::ID), "lamp remove fan");
-    const auto files = ConfigFiles(Drivers);
+    const auto files = ConfigFiles(Drivers, Home);
     ASSERT_EQ(JoinTexts(files, " ", &cards::ConfigFile::Name), "lamp bridges.json matter.json fan");
     EXPECT_TRUE(files[1].Check(R"({"bridges":[{"name":"A","drivers":["fan","gone"]}]})"));
     EXPECT_FALSE(files[1].Check(R"({"bridges":[{"name":"A","drivers":["fun"]}]})"));
     EXPECT_TRUE(files[2].Check(R"({"drivers":["fan","gone"]})"));
     EXPECT_FALSE(files[2].Check(R"({"drivers":["fun"]})"));
-    EXPECT_EQ(files[2].Form->Fields[0].Help, "One per line, from: fan, lamp.");
+    EXPECT_TRUE(files[1].Form->Lists[0].Help.starts_with("Drivers: fan, lamp."));
+}
+
+TEST_F(Offers, MatterMayHaveTheKindsOfDevicesThatThereAre) {
+    const auto kinds = [&] {
+        const auto file = ConfigFiles(Drivers, Home).at(2);
+        return JoinTexts(file.Form->Fields.at(0).Choices(), " ", &cards::Option::Value);
+    };
+    EXPECT_EQ(kinds(), "");
+    Save(R"({"lamp":["A"],"gone":["G"]})");
+    EXPECT_EQ(kinds(), "lamp");
+    Folder.Write("bridge/fan", "{}");  // its file
+    EXPECT_EQ(kinds(), "fan lamp");
 }
 
 TEST_F(Offers, ADevicesKeyNamesItsDriver) {
@@ -89,6 +101,8 @@ TEST_F(Offers, RemovalTakesExactlyWhatWasTicked) {
     const auto rows = Removal.Form().at(0).Options;
     ASSERT_EQ(JoinTexts(rows, " ", &cards::Option::Label), "A B C F");
     EXPECT_EQ(rows[0].Value, "lamp:0:460067e2285f2332");  // printf lamp/A | sha256sum
+    EXPECT_EQ(JoinTexts(AccountList(Drivers, Home), " ", &cards::Account::Removal),
+              Format("{} {} {} {}", rows[3].Value, rows[0].Value, rows[1].Value, rows[2].Value));
 
     EXPECT_EQ(Remove({}, ""), "tick at least one device to remove");
     EXPECT_EQ(Remove({rows[0].Value}, ""), "tick the box to confirm, then try again");

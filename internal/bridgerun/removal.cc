@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <iterator>
 #include <set>
 
 #include "base/join.h"
@@ -20,17 +22,23 @@ struct savedAccount {
     size_t Index = 0;
 };
 
+std::vector<savedAccount> savedAccountsOf(const driver::Driver& row, const accounts::Lists& lists) {
+    std::vector<savedAccount> rows;
+    if (row.Saved == nullptr) return rows;
+    for (const auto& entry : row.Saved(lists)) {
+        const size_t index = rows.size();
+        const auto digest = crypto::Sha256(AsBytes(Format("{}/{}", row.Name, entry.Ident)));
+        const auto id =
+            Format("{}:{}:{}", row.Name, index, Hex(ByteView(digest).first(digestOctets)));
+        rows.push_back({id, entry.Label, row.Name, index});
+    }
+    return rows;
+}
+
 std::vector<savedAccount> savedAccounts(const driver::Table& table, const accounts::Lists& lists) {
     std::vector<savedAccount> rows;
     for (const auto* row : table.In(table.Orders.Removal)) {
-        if (row->Saved == nullptr) continue;
-        size_t index = 0;
-        for (const auto& entry : row->Saved(lists)) {
-            const auto digest = crypto::Sha256(AsBytes(Format("{}/{}", row->Name, entry.Ident)));
-            const auto id =
-                Format("{}:{}:{}", row->Name, index, Hex(ByteView(digest).first(digestOctets)));
-            rows.push_back({id, entry.Label, row->Name, index++});
-        }
+        std::ranges::move(savedAccountsOf(*row, lists), std::back_inserter(rows));
     }
     return rows;
 }
@@ -93,6 +101,17 @@ Result<cards::StepResult> submit(const driver::Table& table, const driver::World
 }
 
 }  // namespace
+
+std::vector<cards::Account> AccountsOf(const driver::Driver& row, const accounts::Lists& lists) {
+    if (row.Accounts == nullptr) return {};
+    auto accounts = row.Accounts(lists);
+    const auto saved = savedAccountsOf(row, lists);
+    for (size_t i = 0; i < accounts.size(); i++) {
+        accounts[i].Driver = row.Name;
+        if (i < saved.size()) accounts[i].Removal = saved[i].ID;
+    }
+    return accounts;
+}
 
 cards::Integration RemovalCard(const driver::Table& drivers, const driver::World& world) {
     return {

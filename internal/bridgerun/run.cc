@@ -33,6 +33,11 @@ namespace {
 constexpr auto retryAfter = std::chrono::seconds(10);
 constexpr const char* lastPort = "port";  // a setting of each bridge
 
+std::optional<bool> answers(hap::Presence presence) {
+    if (presence == hap::Presence::Unheard) return std::nullopt;
+    return presence == hap::Presence::There;
+}
+
 }  // namespace
 
 std::vector<cards::DeviceRef> Served::Devices() const {
@@ -47,7 +52,8 @@ std::vector<cards::DeviceRef> Served::Devices() const {
         devices.push_back({.Key = Bridge->Key(accessory->AID),
                            .Name = text(hap::characteristic::Name),
                            .Maker = text(hap::characteristic::Manufacturer),
-                           .Model = text(hap::characteristic::Model)});
+                           .Model = text(hap::characteristic::Model),
+                           .Answers = answers(accessory->Presence())});
     }
     return devices;
 }

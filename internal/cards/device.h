@@ -18,6 +18,7 @@ struct DeviceRef {
     std::string Name;
     std::string Maker;
     std::string Model;
+    std::optional<bool> Answers = {};  // of a bridged device; none until it is known
 };
 
 struct Fact {

@@ -24,12 +24,20 @@ enum class Kind : uint8_t {
     Lines,       // a list of strings, one per line
 };
 
+struct Option {
+    std::string Value;
+    std::string Label;
+    bool Checked = false;  // only for Input::Checks
+};
+
 struct Field {
     std::string Key;  // "a.b" is the member b of the object a
     std::string Label;
     std::string Help;
     cards::Kind Kind = cards::Kind::Text;
     bool On = false;  // Kind::Bool: the value of a missing member
+    // Kind::Lines: the strings to choose from, as boxes to tick. The list may have others, too.
+    std::function<std::vector<Option>()> Choices = {};
 };
 
 // A member that holds a list of objects, edited as rows.

@@ -10,6 +10,7 @@
 
 #include "base/context.h"
 #include "base/result.h"
+#include "internal/cards/form.h"
 #include "platform/http/form.h"
 
 // A card of the page "Add a device". The driver describes it; the page draws it and runs its steps.
@@ -60,12 +61,6 @@ enum class Input : uint8_t {
     Password,
     Paste,
     Code,  // a one-time code
-};
-
-struct Option {
-    std::string Value;
-    std::string Label;
-    bool Checked = false;  // only for Input::Checks
 };
 
 struct AddField {
@@ -137,8 +132,9 @@ struct Integration {
     std::string Name;
     std::string About;
     Flow Kind = Flow::Link;
-    std::string Action;  // the first step's button; empty: "Sign in and look for devices"
-    std::string Card;    // the card's button; empty: see Button
+    // The first step's button; empty: "Sign in and look for devices", or "Find it" without a sign-in.
+    std::string Action;
+    std::string Card;  // the card's button; empty: see Button
     cards::Icon Icon = cards::Icon::None;
     bool Manage = false;               // makes or changes the program's own devices
     bool Removes = false;              // removes devices
@@ -170,6 +166,10 @@ struct Account {
     std::string Kind;    // "MQTT broker"
     std::string Name;    // of the account or the device
     std::string Detail;  // "10.0.0.2:1883, 4 things"
+    // Those of the health list that tell its state, by name; none: the one with its own Name.
+    std::vector<std::string> Health = {};
+    std::string Driver = {};   // the list's name for the driver
+    std::string Removal = {};  // its option on the card that removes devices
 
     bool operator==(const Account&) const = default;
 };

@@ -130,8 +130,8 @@ struct Driver {
 
     // For the web page.
     std::vector<cards::Integration> (*Integration)(const World&) = nullptr;
+    // Both have one entry for each record of its list, in the same order.
     std::vector<cards::Account> (*Accounts)(const accounts::Lists&) = nullptr;
-    // One entry for each record of its list, in the same order.
     std::vector<SavedEntry> (*Saved)(const accounts::Lists&) = nullptr;
     std::vector<cards::ConfigFile> (*Files)() = nullptr;  // that the page may edit
     // The file with the settings of accessories of this maker and model, or "".

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "base/wait.h"
+#include "platform/net/no_answer.h"
 
 namespace tarnwel::health {
 namespace {
@@ -122,10 +123,12 @@ void Entry::Report(const Result<void>& outcome) {
         status.LastOK = at;
         status.Fails = 0;
         status.Err.clear();
+        status.Silent.clear();
         if (std::exchange(toldFailure, false)) news = "answering again";
     } else {
         status.LastFail = at;
         status.Err = OneLine(outcome.error().Text());
+        status.Silent = net::SilentHost(outcome.error());
         const bool gone = ++status.Fails >= FailsUntilNoResponse;
         if (gone && status.State != State::NoResponse) {
             toldFailure = true;

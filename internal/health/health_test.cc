@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "base/wait.h"
+#include "platform/net/no_answer.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
 #include "tests/kit/log.h"
@@ -56,6 +57,19 @@ TEST_F(Health, TheThirdFailureInARowShowsInHome) {
     }
     Entry.Report(Error(std::string(299, 'x') + "é and more"));
     EXPECT_EQ(Entry.Status().Err, std::string(299, 'x') + "…");
+}
+
+TEST_F(Health, KnowsTheAddressThatDidNotAnswerUnlessTheDriverSaysMore) {
+    const auto refused = net::NoAnswer("10.0.0.7", Error("connection refused"));
+    const std::pair<Error, const char*> cases[] = {
+        {Wrap("lamp", refused), "10.0.0.7"},
+        {Error("connection refused; run lamp pair again", refused), ""},
+        {Error("wrong password"), ""},
+    };
+    for (const auto& [error, want] : cases) {
+        Entry.Report(error);
+        EXPECT_EQ(Entry.Status().Silent, want);
+    }
 }
 
 TEST_F(Health, ALostConnectionShowsInHomeAtOnce) {

@@ -48,7 +48,8 @@ struct Setting {
         std::string Values::*Of;
         const char* Default;
         bool (*Allows)(const std::string& text);
-        html::Literal Attributes = "";  // of its input
+        html::Literal Attributes = "";                    // of its input
+        std::vector<std::string> (*Choices)() = nullptr;  // besides "", if there are any
     };
     struct Number {
         int Values::*Of;
@@ -75,6 +76,7 @@ struct Setting {
     std::string Label;  // without it, the form has no such field
     std::string Hint;
     bool NeedsUpdater = false;  // a program that can't update itself doesn't show it
+    bool First = false;         // a new owner chooses it; the wizard folds the others away
 
     bool Fits(const Values& values) const;
     void Copy(const Values& from, Values& to) const;

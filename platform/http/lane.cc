@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "platform/net/no_answer.h"
 #include "platform/net/socket.h"
 
 namespace tarnwel::http {
@@ -193,7 +194,7 @@ Result<void> lane::Work(const Context& context, const std::function<bool()>& eno
     for (bool first = true; !closed && running && !enough(); first = false) {
         constexpr int maxWait = 60'000;  // the library's own timers are counted in
         if (!first && !context.Ended()) curl_multi_poll(multi.get(), nullptr, 0, maxWait, nullptr);
-        if (context.Ended()) return marked(context.Cause());
+        if (context.Ended()) return marked(net::NoAnswer(url.Host, context.Cause()));
         int count = 0;
         if (curl_multi_perform(multi.get(), &count) != CURLM_OK) {
             end(CURLE_FAILED_INIT);
@@ -236,10 +237,14 @@ Error lane::failure(CURLcode code) const {
     curl_easy_getinfo(easy.get(), CURLINFO_OS_ERRNO, &number);
     const auto connecting = Format("connect to {}:{}", url.Host, url.Port);
     if (code == CURLE_COULDNT_CONNECT && number != 0) {
-        return system::Failed(connecting, static_cast<int>(number));
+        return net::NoAnswer(url.Host, system::Failed(connecting, static_cast<int>(number)));
     }
-    if (code == CURLE_OPERATION_TIMEDOUT) return Wrap(connecting, ErrTimeout);
-    if (code == CURLE_COULDNT_RESOLVE_HOST) return Errorf("no address for {}", url.Host);
+    if (code == CURLE_OPERATION_TIMEDOUT) {
+        return net::NoAnswer(url.Host, Wrap(connecting, ErrTimeout));
+    }
+    if (code == CURLE_COULDNT_RESOLVE_HOST) {
+        return net::NoAnswer(url.Host, Errorf("no address for {}", url.Host));
+    }
     const auto text =
         Format("{}: {}", url.Host, reason[0] != '\0' ? reason : curl_easy_strerror(code));
     if (code == CURLE_PEER_FAILED_VERIFICATION) return Error(text, tls::ErrCertificate);

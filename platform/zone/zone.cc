@@ -94,6 +94,18 @@ std::string_view presentName(std::string_view tzdata, std::string_view former) {
     return "";
 }
 
+std::vector<std::string> Names() {
+    const auto table = files::Read(files::Join(database, "zone.tab"));
+    if (!table) return {};
+    std::vector<std::string> names{"UTC"};
+    for (const auto line : Split(AsText(*table), '\n')) {
+        const auto columns = Split(line, '\t');  // country, place, name, remarks
+        if (!line.starts_with('#') && columns.size() > 2) names.emplace_back(columns[2]);
+    }
+    std::ranges::sort(names);
+    return names;
+}
+
 Result<Zone> Zone::Load(std::string_view name) {
     const auto known = spelled(name);
     auto clocks = readNamed(known);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/clock.h"
 #include "base/result.h"
@@ -25,6 +26,9 @@ struct Civil {
     int Weekday() const;  // 0 is Sunday
     auto operator<=>(const Civil&) const = default;
 };
+
+// The zones that people choose from, "Europe/Berlin", sorted; none without the system's database.
+std::vector<std::string> Names();
 
 // A time zone with all its clock changes. Cheap to copy; any thread may use it.
 class Zone {

@@ -165,5 +165,11 @@ TEST(History, WithoutAnyPeriodIsNone) {
     EXPECT_FALSE(history::Parse(AsBytes(head + head + "\n\n")));
 }
 
+TEST(Names, CanAllBeLoaded) {
+    const auto names = Names();
+    EXPECT_GT(names.size(), 300U);
+    for (const auto& name : names) EXPECT_TRUE(Zone::Load(name)) << name;
+}
+
 }  // namespace
 }  // namespace tarnwel::zone

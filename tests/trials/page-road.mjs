@@ -56,14 +56,16 @@ trial("from the first visit to a paired home", async home => {
 
     await arrivedAt("The helper");
     await type(field("Name in Home"), hostile);
-    await type(field("Time zone"), "Mars");
-    await type(field("Timers"), "5");
+    assert.equal(await field("Time zone").inputValue(), await page.evaluate("Intl.DateTimeFormat().resolvedOptions().timeZone"));
     await press(field("Run the HomeKit bridge"), "Space");
+    await press(page.getByText("More settings"));
+    await type(field("Timers"), "500");
+    await press(page.getByText("More settings"));
     await press(button("Next"));
-    await page.locator("[name=tz][aria-invalid]:focus").waitFor();
+    await page.locator("[name=timers]:focus").waitFor();
     await arrivedAt("The helper");
     await page.keyboard.press("Control+A");
-    await page.keyboard.type("Europe/Berlin\n");
+    await page.keyboard.type("5\n");
 
     await arrivedAt("Apply the settings");
     await press(button("Restart now"));
@@ -87,7 +89,7 @@ trial("from the first visit to a paired home", async home => {
     await home.matter(box, { code: offered });
     await home.homekit(box, { code: homeKitCodeOf(await reveal("bridge", "HomeKit bridge")) });
     await page.getByText("Paired: 1 Matter fabric").waitFor();
-    await page.getByText("Paired", { exact: true }).waitFor();
+    await page.locator("#part-bridge").getByText("Paired", { exact: true }).waitFor();
     await arrivedAt("Pairing");
 
     await page.goBack();

@@ -191,7 +191,10 @@ Result<driver::Running> start(const driver::Env& env) {
 }
 
 cards::Account accountRow(const Config& config) {
-    return {.Kind = "Broadlink", .Name = config.NameOr(config.MAC), .Detail = config.IP};
+    return {.Kind = "Broadlink",
+            .Name = config.NameOr(config.MAC),
+            .Detail = config.IP,
+            .Health = {config.Label()}};
 }
 
 driver::SavedEntry savedEntry(const Config& config) {

@@ -1,6 +1,7 @@
 #include "internal/drivers/flo/driver.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 
 #include "base/plural.h"
@@ -135,6 +136,8 @@ std::vector<cards::Integration> makeCards(const World& world) {
 
 // The driver
 
+std::string healthName(const SavedDevice& device) { return "Flo " + device.Label(); }
+
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
@@ -149,7 +152,7 @@ Result<driver::Running> start(const driver::Env& env) {
             }
             auto& made = running.Objects.Make<Device>(env, client, device, account.Mode());
             TRY(const auto accessory, made.Build(env.IDs));
-            driver::Launch(env, running, "flo", "Flo " + device.Label(), {accessory}, made);
+            driver::Launch(env, running, "flo", healthName(device), {accessory}, made);
         }
     }
     return running;
@@ -157,9 +160,11 @@ Result<driver::Running> start(const driver::Env& env) {
 
 cards::Account accountRow(const Account& account) {
     const auto devices = Plural(account.Devices.size(), "device", "devices");
-    return {.Kind = "Moen Flo",
-            .Name = account.Email,
-            .Detail = Format("{}, valve {}", devices, account.Mode())};
+    cards::Account row{.Kind = "Moen Flo",
+                       .Name = account.Email,
+                       .Detail = Format("{}, valve {}", devices, account.Mode())};
+    std::ranges::transform(account.Devices, std::back_inserter(row.Health), healthName);
+    return row;
 }
 
 driver::SavedEntry savedEntry(const Account& account) {

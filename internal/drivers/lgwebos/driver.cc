@@ -87,7 +87,10 @@ std::vector<cards::Integration> makeCards(const World& world) {
 }
 
 cards::Account accountRow(const Account& account) {
-    return {.Kind = "LG TV", .Name = account.NameOr(account.ID), .Detail = account.IP};
+    return {.Kind = "LG TV",
+            .Name = account.NameOr(account.ID),
+            .Detail = account.IP,
+            .Health = {account.Label()}};
 }
 
 driver::SavedEntry savedEntry(const Account& account) {

@@ -77,6 +77,10 @@ void startIrrigation(const driver::Env& env, const Controllers& controllers,
                                   env.NewClient({.Limit = irrigation::ForecastTimeout}), env.Logf);
 }
 
+std::string healthName(const Account& account) {
+    return "Rain Bird " + (account.Name.empty() ? account.Serial : account.Name);
+}
+
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
@@ -91,9 +95,8 @@ Result<driver::Running> start(const driver::Env& env) {
         controllers[account.Serial] = &controller;
         TRY(auto made, Device::New(env, account, controller));
         const auto& device = running.Objects.Keep(std::move(made));
-        driver::Launch(env, running, "rainbird",
-                       "Rain Bird " + (account.Name.empty() ? account.Serial : account.Name),
-                       {device.Accessory()}, controller);
+        driver::Launch(env, running, "rainbird", healthName(account), {device.Accessory()},
+                       controller);
     }
     startIrrigation(env, controllers, running.Objects);
     return running;
@@ -105,7 +108,10 @@ cards::Account accountRow(const Account& account) {
         detail += zones.size() == 1 ? ", zone " : ", zones ";
         detail += JoinTexts(zones, ", ", [](int zone) { return std::to_string(zone); });
     }
-    return {.Kind = "Rain Bird", .Name = account.Label(), .Detail = detail};
+    return {.Kind = "Rain Bird",
+            .Name = account.Label(),
+            .Detail = detail,
+            .Health = {healthName(account)}};
 }
 
 driver::SavedEntry savedEntry(const Account& account) {

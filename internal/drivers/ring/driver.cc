@@ -82,6 +82,8 @@ void listenForPushes(const driver::Env& env, const Account& saved, const std::ve
     login.RunBeside("ring push", [&push](const Context& context) { push.Run(context); });
 }
 
+std::string healthName(const Account& account) { return "Ring " + account.Email; }
+
 void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
                   driver::Running& running) {
     if (saved.Items.empty()) {
@@ -114,8 +116,7 @@ void startAccount(const driver::Env& env, const Account& saved, Claims& claims,
     const auto cameras = publishCameras(env, items, login, running);
     listenForPushes(env, saved, items, cameras, login, running);
 
-    auto& health =
-        env.Health.Add("ring", "Ring " + saved.Email, accessories, health::Told::ByDriver);
+    auto& health = env.Health.Add("ring", healthName(saved), accessories, health::Told::ByDriver);
     health.Go([&](const Context& context) { login.Run(context, health.Reporter()); });
 }
 
@@ -141,7 +142,8 @@ std::vector<driver::SavedCamera> savedCameras(const accounts::Lists& lists) {
 cards::Account accountRow(const Account& account) {
     return {.Kind = "Ring",
             .Name = account.Email,
-            .Detail = Plural(account.Items.size(), "device", "devices")};
+            .Detail = Plural(account.Items.size(), "device", "devices"),
+            .Health = {healthName(account)}};
 }
 
 driver::SavedEntry savedEntry(const Account& account) {

@@ -1,6 +1,7 @@
 #include "internal/drivers/simplisafe/driver.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/join.h"
 #include "base/plural.h"
@@ -200,14 +201,16 @@ void startCamera(const Env& env, Running& running, System& system, const SavedCa
     system.Watch(saved.UUID, *camera);
 }
 
+std::string healthName(const SavedSystem& system) { return system.Label() + " " + system.Serial; }
+
 Result<void> startSystem(const Env& env, Running& running, System& system) {
     TRY(const auto accessories, system.Build(env.IDs));
     running.Accessories.insert(running.Accessories.end(), accessories.begin(), accessories.end());
     for (const auto& camera : system.Saved.Cameras) {
         if (!camera.Hidden && !camera.UUID.empty()) startCamera(env, running, system, camera);
     }
-    auto& health = env.Health.Add("simplisafe", system.Saved.Label() + " " + system.Saved.Serial,
-                                  accessories, health::Told::ByDriver);
+    auto& health =
+        env.Health.Add("simplisafe", healthName(system.Saved), accessories, health::Told::ByDriver);
     health.Go([&](const Context& context) { system.Run(context, health.Reporter()); });
     return {};
 }
@@ -262,9 +265,11 @@ cards::Account accountRow(const Account& account) {
     for (const auto& system : account.Systems) {
         devices += 1 + system.Sensors.size() + system.Cameras.size();
     }
-    return {.Kind = Maker,
-            .Name = JoinTexts(account.Systems, ", ", &SavedSystem::Label),
-            .Detail = Plural(devices, "device", "devices")};
+    cards::Account row{.Kind = Maker,
+                       .Name = JoinTexts(account.Systems, ", ", &SavedSystem::Label),
+                       .Detail = Plural(devices, "device", "devices")};
+    std::ranges::transform(account.Systems, std::back_inserter(row.Health), healthName);
+    return row;
 }
 
 std::vector<driver::SavedEntry> savedEntries(const accounts::Lists& lists) {

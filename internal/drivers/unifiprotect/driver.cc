@@ -9,6 +9,8 @@
 namespace tarnwel::unifiprotect {
 namespace {
 
+std::string fullName(const Account& account) { return "UniFi Protect " + account.Label(); }
+
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
@@ -17,8 +19,7 @@ Result<driver::Running> start(const driver::Env& env) {
 
         auto& console = running.Objects.Make<Console>(env, account);
         TRY(const auto accessories, console.Build(env.IDs));
-        driver::Launch(env, running, "unifiprotect", "UniFi Protect " + account.Label(),
-                       accessories, console,
+        driver::Launch(env, running, "unifiprotect", fullName(account), accessories, console,
                        health::Told::ByDriver);  // the console knows which cameras are there
     }
     return running;
@@ -27,11 +28,12 @@ Result<driver::Running> start(const driver::Env& env) {
 cards::Account accountRow(const Account& account) {
     return {.Kind = "UniFi Protect",
             .Name = account.Label(),
-            .Detail = Plural(account.Cameras.size(), "camera", "cameras")};
+            .Detail = Plural(account.Cameras.size(), "camera", "cameras"),
+            .Health = {fullName(account)}};
 }
 
 driver::SavedEntry savedEntry(const Account& account) {
-    return {.Ident = account.Address, .Label = "UniFi Protect " + account.Label()};
+    return {.Ident = account.Address, .Label = fullName(account)};
 }
 
 // The running driver finds the record by the address.

@@ -97,7 +97,10 @@ Result<driver::Running> start(const driver::Env& env) {
 }
 
 cards::Account accountRow(const Account& account) {
-    return {.Kind = "Xbox", .Name = account.NameInHome(), .Detail = account.Address};
+    return {.Kind = "Xbox",
+            .Name = account.NameInHome(),
+            .Detail = account.Address,
+            .Health = {account.Label()}};
 }
 
 driver::SavedEntry savedEntry(const Account& account) {

@@ -30,21 +30,21 @@ std::vector<health::Status> driverRows(WallTime now) {
 BridgeStatus madeUpBridge(WallTime now) {
     const Child ring{.Name = "Ring Bridge",
                      .Paired = true,
-                     .Devices = {{"", "Alarm", "Ring", "Alarm Base Station"},
-                                 {"", "Back Door", "Ring", "Contact Sensor"},
-                                 {"", "Hallway Motion", "Ring", "Motion Detector"}}};
+                     .Devices = {{"", "Alarm", "Ring", "Alarm Base Station", true},
+                                 {"", "Back Door", "Ring", "Contact Sensor", true},
+                                 {"", "Hallway Motion", "Ring", "Motion Detector", true}}};
     return {
         .Port = 51826,
         .Paired = true,
-        .Devices = {{"", "Sprinkler", "Rain Bird", "ESP-TM2"},
-                    {"", "Front Lawn", "Rain Bird", "Zone 1"},
-                    {"", "Back Garden", "Rain Bird", "Zone 2"},
-                    {"", "Water Shutoff", "Moen", "Flo Smart Water Shutoff"},
-                    {"", "Under the Sink", "Moen", "Flo Water Detector"},
-                    {"", "Laundry Floor", "Moen", "Flo Water Detector"},
-                    {"", "Garage Timer", "Tarnwel", "Door reminder"},
-                    {"", "Garage Left Open", "Tarnwel", "Door reminder"},
-                    {"", "Movie Night", "Tarnwel", "Virtual switch"}},
+        .Devices = {{"", "Sprinkler", "Rain Bird", "ESP-TM2", true},
+                    {"", "Front Lawn", "Rain Bird", "Zone 1", true},
+                    {"", "Back Garden", "Rain Bird", "Zone 2", true},
+                    {"", "Water Shutoff", "Moen", "Flo Smart Water Shutoff", true},
+                    {"", "Under the Sink", "Moen", "Flo Water Detector", true},
+                    {"", "Laundry Floor", "Moen", "Flo Water Detector", true},
+                    {"", "Garage Timer", "Tarnwel", "Door reminder", true},
+                    {"", "Garage Left Open", "Tarnwel", "Door reminder", true},
+                    {"", "Movie Night", "Tarnwel", "Virtual switch", true}},
         .Cameras = {{"0", "Front Door", true}, {"1", "Driveway", true}},
         .Children = {ring},
         .Drivers = driverRows(now),
@@ -52,9 +52,24 @@ BridgeStatus madeUpBridge(WallTime now) {
 }
 
 std::vector<cards::Account> madeUpAccounts() {
-    return {{"Rain Bird", "Sprinkler", "192.168.1.31"},
-            {"Moen Flo", "Maple Street", "3 devices, valve close-only"},
-            {"Ring", ringAccount, "5 devices"}};
+    return {{.Kind = "Rain Bird",
+             .Name = "Sprinkler",
+             .Detail = "192.168.1.31",
+             .Health = {"Rain Bird Sprinkler"},
+             .Driver = "rainbird",
+             .Removal = "rainbird"},
+            {.Kind = "Moen Flo",
+             .Name = "Maple Street",
+             .Detail = "3 devices, valve close-only",
+             .Health = {"Moen Flo"},
+             .Driver = "flo",
+             .Removal = "flo"},
+            {.Kind = "Ring",
+             .Name = ringAccount,
+             .Detail = "5 devices",
+             .Health = {std::string("Ring ") + ringAccount},
+             .Driver = "ring",
+             .Removal = "ring"}};
 }
 
 discover::Discovery madeUpDiscovery(WallTime now) {

@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 
+#include "base/join.h"
 #include "base/text.h"
 #include "base/time_text.h"
 
@@ -35,9 +36,19 @@ std::string textOf(const http::Form& typed, const std::string& name) {
     return text;
 }
 
-bool isTouched(const http::Form& typed, const std::string& input) {
+// Each ticked box posts a line of its own.
+std::string textOf(const http::Form& typed, const std::string& name, const Field& field) {
+    if (!field.Choices) return textOf(typed, name);
+    std::vector<std::string> ticked;
+    for (const auto& posted : typed) {
+        if (posted.Name == name) ticked.push_back(posted.Value);
+    }
+    return JoinTexts(ticked, "\n");
+}
+
+bool isTouched(const http::Form& typed, const std::string& input, const Field& field) {
     const auto shown = ShownName(input);
-    return !typed.Has(shown) || textOf(typed, shown) != textOf(typed, input);
+    return !typed.Has(shown) || textOf(typed, shown) != textOf(typed, input, field);
 }
 
 bool isTouched(const http::Form& typed, const cards::List& list) {
@@ -46,7 +57,9 @@ bool isTouched(const http::Form& typed, const cards::List& list) {
         const auto name = [&](const Field& field) { return inputName(prefix, field); };
         if (!typed.Has(ShownName(name(list.Fields.front())))) return false;
         if (!typed.Get(removeName(prefix)).empty()) return true;
-        const auto touched = [&](const Field& field) { return isTouched(typed, name(field)); };
+        const auto touched = [&](const Field& field) {
+            return isTouched(typed, name(field), field);
+        };
         if (std::ranges::any_of(list.Fields, touched)) return true;
     }
 }
@@ -142,8 +155,8 @@ Result<void> setAll(json::Value& object, const std::vector<Field>& fields, std::
     object.MakeObject();
     for (const auto& field : fields) {
         const auto name = inputName(prefix, field);
-        if (!isTouched(typed, name) && !isMistyped(object, field)) continue;
-        const auto done = set(object, field, typed.Get(name));
+        if (!isTouched(typed, name, field) && !isMistyped(object, field)) continue;
+        const auto done = set(object, field, textOf(typed, name, field));
         if (!done) return Wrap(field.Label, done.error());
     }
     return {};
@@ -218,8 +231,8 @@ bool isOutdated(const Rows& now, const http::Form& typed) {
 
 void putBack(std::vector<Input>& inputs, const http::Form& typed) {
     for (auto& input : inputs) {
-        if (!isTouched(typed, input.Name)) continue;
-        const auto text = typed.Get(input.Name);
+        if (!isTouched(typed, input.Name, *input.Field)) continue;
+        const auto text = textOf(typed, input.Name, *input.Field);
         if (input.Field->Kind == Kind::Bool) {
             input.Checked = !text.empty();
         } else if (input.Field->Kind != Kind::Secret) {

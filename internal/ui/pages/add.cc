@@ -4,6 +4,7 @@
 #include "internal/ui/form/form.h"
 #include "internal/ui/pages/controls.h"
 #include "internal/ui/pages/pages.h"
+#include "platform/net/no_answer.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -103,9 +104,13 @@ Markup qrCode(const StepResult& step) {
                 : look::Notice(Tone::Bad, "The code can't be drawn: " + code.error().Text());
 }
 
-std::string action(const Integration& card, bool first) {
+std::string action(const Integration& card, const StepResult& step, bool first) {
     if (!first) return "Continue";
-    return card.Action.empty() ? "Sign in and look for devices" : card.Action;
+    if (!card.Action.empty()) return card.Action;
+    const bool signsIn = std::ranges::any_of(*step.Fields, [](const AddField& field) {
+        return !field.Optional && (isSecret(field.Type) || field.Type == Input::Email);
+    });
+    return signsIn ? "Sign in and look for devices" : "Find it";
 }
 
 std::string waitingNote(const Integration& card) {
@@ -126,7 +131,7 @@ std::string_view privacyNote(const Integration& card) {
 
 Markup stepPanel(const Integration& card, const StepResult& step, std::string_view token) {
     const bool first = token.empty();
-    const look::Button button{.Label = action(card, first),
+    const look::Button button{.Label = action(card, step, first),
                               .Style = card.Removes ? look::Style::Danger : look::Style::Main,
                               .Busy = "Working…"};
     const auto form =
@@ -175,7 +180,11 @@ Markup headline(const Frame& frame, const StepResult& result) {
 }
 
 Markup summary(const Integration& card, const StepResult& result) {
-    const auto words = wordingOf(card);
+    auto words = wordingOf(card);
+    if (card.Kind == Flow::Link && !result.Found.empty() && result.Pair.empty()) {
+        words.Notice += Format(" Home shows {} after a restart.",
+                               result.Found.size() == 1 ? "it" : "its devices");
+    }
     const auto found = result.Found.empty()
                            ? Paragraph("The account has no devices the helper knows yet.")
                            : Write("<h2>{}</h2>{}", words.Heading, Bullets(result.Found));
@@ -222,9 +231,12 @@ Markup endPanel(const Frame& frame, const Integration& card, const outcome& outc
     } else if (links && result.Pair.size() < result.Found.size()) {
         content += aboutTheBridge("the other devices");
     }
-    if (!outcome.ToPair.empty()) return panel(card, content) += pairing(frame, outcome);
-    if (links) content += Write("{}{}", bridgeNote(outcome), frame.RestartButton());
-    return panel(card, content);
+    const bool pairs = !outcome.ToPair.empty();  // which says when to restart
+    const bool restarts = links && !pairs;
+    content += Write(R"({}<div class="row">{}{}</div>)", When(restarts, bridgeNote(outcome)),
+                     When(restarts, frame.RestartButton()),
+                     look::LinkButton("Add another device", "/add", look::Style::Secondary));
+    return panel(card, content) += When(pairs, pairing(frame, outcome));
 }
 
 // ---- The flow
@@ -398,7 +410,9 @@ http::Response CardPost(Frame& frame, Visit& visit) {
     if (!result) {
         logf("ui: adding {}, step {}: {}", card->ID, flow->Step + 1, result.error());
         keepTyped(*flow->Shown.Fields, typed, source::Form);
-        return ask(frame, *card, *std::move(flow), result.error().Text());
+        const auto silent = net::SilentHost(result.error());
+        return ask(frame, *card, *std::move(flow),
+                   silent.empty() ? result.error().Text() : NoAnswer(silent, ""));
     }
     if (!result->Fields) return finish(frame, visit, *card, *result);
     flow->Step++;

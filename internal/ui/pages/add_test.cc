@@ -97,7 +97,8 @@ TEST_F(AddTest, RunsTheStepsOfACard) {
     EXPECT_THAT(again.Body, Not(HasSubstr(R"("31337")")));
     EXPECT_THAT(finish(first), HasSubstr(forgotten));
     EXPECT_THAT(finish(tokenOf(again)),
-                HasSubstr("Lamps is linked. Found on the account: Lamp of ann"));
+                HasSubstr("Lamps is linked. Home shows it after a restart. Found on the account: "
+                          "Lamp of ann"));
     EXPECT_THAT(page.Logged(), AllOf(HasSubstr("ui: adding lamps, step 2: wrong code\n"),
                                      HasSubstr("ui: Lamps added from 192.168.1.50: 1 devices\n")));
     EXPECT_EQ(page.Post("/add/none").Status, 404);
@@ -179,6 +180,17 @@ TEST_F(AddTest, RefusesVisitorsFromOutside) {
     }
     EXPECT_THAT(page.Logged(),
                 HasSubstr("ui: adding lamps refused from 203.0.113.9, outside the home network"));
+}
+
+TEST(Add, TheButtonAsksForASignInOnlyWhereThereIsOne) {
+    kit::WebPage page;
+    page.Config.Integrations = {
+        {.ID = "lan",
+         .Fields = {{.Name = "host"},
+                    {.Name = "password", .Type = Input::Password, .Optional = true}}},
+        {.ID = "cloud", .Fields = {{.Name = "password", .Type = Input::Password}}}};
+    EXPECT_THAT(TextOf(page.Get("/add/lan")), HasSubstr("Find it"));
+    EXPECT_THAT(TextOf(page.Get("/add/cloud")), HasSubstr("Sign in and look for devices"));
 }
 
 TEST(Add, AtHome) {

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "internal/ui/look/blocks.h"
+#include "platform/net/address.h"
 
 namespace tarnwel::ui::pages {
 namespace {
@@ -35,6 +37,25 @@ constexpr symbol symbols[] = {
     {Icon::Remove, "trash-2", "bad"},
 };
 
+// The strings of the list, ticked, and then the other choices.
+Markup boxes(const form::Input& input) {
+    auto choices = input.Field->Choices();
+    std::vector<cards::Option> all;
+    for (const auto line : Split(input.Value, '\n')) {
+        if (line.empty()) continue;
+        const auto known = std::ranges::find(choices, line, &cards::Option::Value);
+        const bool isKnown = known != choices.end();
+        all.push_back({std::string(line), isKnown ? known->Label : std::string(line), true});
+        if (isKnown) choices.erase(known);
+    }
+    all.insert(all.end(), choices.begin(), choices.end());
+    const auto drawn = look::Each(
+        all, [&](const cards::Option& box) { return Choice("checkbox", input.Name, box); });
+    return Write(R"(<fieldset class="choices"><legend>{}</legend>{}{}</fieldset>)",
+                 input.Field->Label, drawn,
+                 Small(all.empty() ? "Add a device first." : input.Field->Help));
+}
+
 Markup control(const form::Input& input) {
     look::Field field{.Name = input.Name,
                       .Label = input.Field->Label,
@@ -44,6 +65,7 @@ Markup control(const form::Input& input) {
     switch (input.Field->Kind) {
         case Kind::Bool: return look::Checkbox(field, input.Checked);
         case Kind::Lines:
+            if (input.Field->Choices) return boxes(input);
             field.Attributes = Write(R"(rows="4" autocapitalize="off")");
             return look::TextArea(field);
         case Kind::Secret:
@@ -62,6 +84,27 @@ Markup control(const form::Input& input) {
 
 Markup input(const form::Input& input) {
     return look::Hidden(form::ShownName(input.Name), input.Shown) += control(input);
+}
+
+// Names without a dot, and those that end like these, come from the home's own router or devices.
+bool isAtHome(std::string_view host) {
+    constexpr std::string_view own[] = {".local", ".lan",      ".home",       ".home.arpa",
+                                        ".box",   ".internal", ".localdomain"};
+    return host.find('.') == host.npos || net::Address::Parse(host) ||
+           std::ranges::any_of(own, [&](const auto end) { return host.ends_with(end); });
+}
+
+look::Tone toneOf(health::State state) {
+    using enum health::State;
+    switch (state) {
+        case OK: return look::Tone::Ok;
+        case Failing: return look::Tone::Warn;
+        case NoResponse:
+        case Crashed: return look::Tone::Bad;
+        case Starting:
+        case Stopped: break;
+    }
+    return look::Tone::Off;
 }
 
 }  // namespace
@@ -122,6 +165,20 @@ Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows)
     return Write(
         R"(<table class="folds inventory"><thead><tr>{}</tr></thead><tbody>{}</tbody></table>)",
         head, rows);
+}
+
+Markup StatePill(health::State state) { return look::Pill(health::Text(state), toneOf(state)); }
+
+std::string NoAnswer(std::string_view host, std::string_view still) {
+    if (!isAtHome(host)) {
+        return Format("{} doesn't answer. Is the internet connection working?", host);
+    }
+    return Format("It doesn't answer at {}. Is it on, and is that {}its address?", host, still);
+}
+
+Markup Trouble(const health::Status& driver) {
+    const auto text = driver.Silent.empty() ? driver.Err : NoAnswer(driver.Silent);
+    return When(!text.empty(), Write("<small>{}</small>", text));
 }
 
 Markup Paragraph(std::string_view text) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "internal/cards/integration.h"
+#include "internal/health/status.h"
 #include "internal/ui/form/form.h"
 #include "internal/ui/look/blocks.h"
 #include "internal/ui/pages/frame.h"
@@ -32,6 +33,11 @@ Markup SubmitRow(const look::Button& button, std::string_view busyNote);
 Markup BackLink(std::string_view label, std::string_view address);
 // Use an empty title for a last column of buttons.
 Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows);
+
+Markup StatePill(health::State state);
+// What a person can do when nothing answers there.
+std::string NoAnswer(std::string_view host, std::string_view still = "still ");
+Markup Trouble(const health::Status& driver);  // why it fails, if it does
 
 // Empty input gives empty markup.
 Markup Paragraph(std::string_view text);

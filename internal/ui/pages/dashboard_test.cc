@@ -87,6 +87,21 @@ TEST_F(DashboardPage, TellsHowManyDevicesDoNotAnswer) {
                 HasSubstr("HomeKit bridge Paired 2 devices don’t answer"));
 }
 
+TEST_F(DashboardPage, TellsWhatToDoAboutASilentDevice) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"192.168.77.78",
+         "It doesn't answer at 192.168.77.78. Is it on, and is that still its address?"},
+        {"garage", "It doesn't answer at garage. Is it on"},
+        {"api.lamps.example", "api.lamps.example doesn't answer. Is the internet connection"},
+        {"", "connection refused"},
+    };
+    auto& bridge = Page.Status.Bridge.emplace();
+    for (const auto& [host, want] : cases) {
+        bridge.Drivers = {{.Name = "Garage", .Err = "connection refused", .Silent = host}};
+        EXPECT_THAT(kit::TextOf(Page.Get("/")), HasSubstr(want));
+    }
+}
+
 TEST_F(DashboardPage, SaysThatNothingIsBridgedOnlyWhileThatIsTrue) {
     constexpr auto nothing = "No devices are bridged yet.";
     auto& bridge = Page.Status.Bridge.emplace();

@@ -74,13 +74,9 @@ http::Response render(const Frame& frame, const device& device, const form::View
         look::Head(
             device.Name,
             look::Badge(device.Maker.empty() ? device.What : device.What + " · " + device.Maker)));
-    const bool restart = !page.Flash.empty() && frame.Config.Restart;
-    return frame.Render(
-        page,
-        Write(R"(<section class="card">{}{}{}</section>{}{})", facts(device),
-              settings(device, view),
-              When(restart, frame.RestartButton({.Stay = true, .Style = look::Style::Secondary})),
-              inTheCamera(device), accountLinks(device)));
+    return frame.Render(page,
+                        Write(R"(<section class="card">{}{}</section>{}{})", facts(device),
+                              settings(device, view), inTheCamera(device), accountLinks(device)));
 }
 
 form::View stored(const device& device) {
@@ -115,7 +111,9 @@ http::Response DevicePost(Frame& frame, Visit& visit) {
     }
     config.Logf("ui: settings of {} saved", device->Key);
     const auto fresh = deviceOf(config, visit).value_or(*device);
-    return render(frame, fresh, stored(fresh), {.Flash = "Saved. Restart the helper to use it."});
+    return render(
+        frame, fresh, stored(fresh),
+        {.Flash = "Saved. Restart the helper to use it.", .Restart = RestartOffer{.Stay = true}});
 }
 
 }  // namespace tarnwel::ui::pages

@@ -181,16 +181,22 @@ private:
     std::set<std::string> linked;
 };
 
+Markup state(const ui::Device& device) {
+    using enum health::State;
+    if (!device.Answers) return StatePill(Starting);
+    return *device.Answers ? look::Text(health::Text(OK)) : StatePill(NoResponse);
+}
+
 Markup deviceRows(const std::vector<ui::Device>& devices, gears& gears) {
     if (devices.empty()) return {};
     const auto rows = Each(devices, [&](const ui::Device& device) {
         return Write(
-            R"(<tr><th scope="row">{}</th><td>{}</td><td>{}</td><td class="end">{}</td></tr>)",
-            device.Name, device.Maker, device.Model, gears.For(device));
+            R"(<tr><th scope="row">{}</th><td>{}</td><td>{}</td><td>{}</td><td class="end">{}</td></tr>)",
+            device.Name, device.Maker, device.Model, state(device), gears.For(device));
     });
     return Write("<details open><summary>{}</summary>{}</details>",
                  Plural(devices.size(), "device", "devices"),
-                 Table({"Name", "Maker", "Model", ""}, rows));
+                 Table({"Name", "Maker", "Model", "State", ""}, rows));
 }
 
 // Something that is paired in the home app separately.
@@ -257,21 +263,6 @@ Markup onTheBridge(const Config& config) {
                        .Gear = gears.For({.Key = camera.Key, .Name = camera.Name})});
     }
     return Write(R"(<ul class="list">{}{}</ul>)", lines, otherCameraPages(config, gears));
-}
-
-Markup accounts(const Config& config) {
-    const auto rows = Each(config.Accounts ? config.Accounts() : std::vector<cards::Account>(),
-                           [](const cards::Account& account) {
-                               return Write(R"(<li><b>{}</b> {} <small>{}</small></li>)",
-                                            account.Kind, account.Name, account.Detail);
-                           });
-    if (rows.IsEmpty()) {
-        return Write(R"(<p class="muted">None yet.</p><div class="row">{}</div>)",
-                     LinkButton("Add a device", "/add"));
-    }
-    return Write(R"(<ul class="list accounts">{}</ul><div class="row">{}{}</div>)", rows,
-                 LinkButton("Add a device", "/add"),
-                 LinkButton("Remove devices", "/add/remove", Style::Danger));
 }
 
 // ---- The page "Add a device"
@@ -355,7 +346,7 @@ http::Response DevicesPage(Frame& frame, Visit& /*visit*/) {
         {.Title = "Devices", .Tab = Tab::Devices},
         Write(R"(<div class="cards tops">{}{}{}</div>)",
               Draw(Card{.Title = "On the bridge", .Width = Width::Major}, onTheBridge(config)),
-              Draw(Card{.Title = "Accounts", .Width = Width::Minor}, accounts(config)),
+              Draw(Card{.Title = "Accounts", .Width = Width::Minor}, Accounts(config)),
               Draw(Card{.Title = "On the network", .Width = Width::Wide},
                    discoveredBlock(GroupDiscovered(config), config.Now()))));
 }

@@ -79,5 +79,32 @@ TEST(Devices, EverySettingsPageIsLinkedOnce) {
                       Not(HasSubstr(R"("/camera/cam:1">Gate)"))));
 }
 
+TEST(Devices, TellTheirState) {
+    kit::WebPage page;
+    page.Status.Bridge = {.Devices = {{.Name = "Lamp", .Answers = true},
+                                      {.Name = "Fan", .Answers = false},
+                                      {.Name = "Door"}}};
+    EXPECT_THAT(TextOf(page.Get("/devices")),
+                HasSubstr("Name Maker Model State Lamp ok Fan no response Door starting"));
+}
+
+TEST(Devices, EachAccountHasItsStateAndItsOwnWayOut) {
+    using enum health::State;
+    kit::WebPage page;
+    page.Config.Accounts = [] {
+        return std::vector<cards::Account>{
+            {.Kind = "Lamp", .Name = "Den", .Driver = "lamp", .Removal = "lamp:0:1&2"},
+            {.Kind = "Cloud", .Name = "ann", .Health = {"Hall", "Attic"}, .Driver = "cloud"},
+            {.Kind = "Fan", .Name = "Den", .Driver = "fan"}};
+    };
+    page.Status.Bridge = {.Drivers = {{.Name = "Den", .Kind = "lamp", .State = OK},
+                                      {.Name = "Hall", .Kind = "cloud", .State = NoResponse},
+                                      {.Name = "Attic", .Kind = "cloud", .State = OK}}};
+    const auto devices = page.Get("/devices");
+    EXPECT_THAT(TextOf(devices), HasSubstr("Lamp Den ok Remove : Lamp Den Cloud ann no response "
+                                           "Fan Den not started Add a device Remove devices"));
+    EXPECT_THAT(devices.Body, HasSubstr(R"(href="/add/remove?remove=lamp%3A0%3A1%262")"));
+}
+
 }  // namespace
 }  // namespace tarnwel::ui::pages

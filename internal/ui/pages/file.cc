@@ -129,6 +129,7 @@ public:
         if (const auto removed = file.Remove(); removed) {
             frame.Config.Logf("ui: {} removed", description.Name);
             page.Flash = description.Name + " is gone. Restart the helper to turn its devices off.";
+            page.Restart = RestartOffer{.Next = pathOf(description)};
         } else {
             page.Error = removed.error().Text();
         }
@@ -151,6 +152,7 @@ private:
     void saved(std::string_view how) {
         frame.Config.Logf("ui: {} {}", description.Name, how);
         page.Flash = "Saved. Restart the helper to use it.";
+        page.Restart = RestartOffer{.Next = pathOf(description)};
     }
 
     http::Response showStoredText() {

@@ -48,6 +48,21 @@ TEST_F(FileTest, TheSecretSurvivesBothEditorsAndIsNeverShown) {
                                      HasSubstr("ui: lamp.json saved from the form\n")));
 }
 
+TEST_F(FileTest, AListCanBeBoxesToTick) {
+    cards::Field rooms{.Key = "rooms", .Label = "Rooms", .Kind = Kind::Lines};
+    rooms.Choices = [] { return std::vector<cards::Option>{{"a", "Attic"}, {"b", "Bath"}}; };
+    page.Config.Files[0].Form = cards::Form{.Fields = {rooms}};
+    page.Folder.Write("bridge/lamp.json", R"({"rooms":["x","b"]})");
+    const auto shown = page.Get(path);
+    EXPECT_THAT(TextOf(shown), HasSubstr("Rooms x Bath Attic"));
+    EXPECT_THAT(shown.Body, AllOf(HasSubstr(R"(value="b" checked)"), HasSubstr(R"(value="a" >)")));
+
+    http::Form posted{{"action", "form"}, {"was:f.rooms", "x\nb"}, {"f.rooms", "x"}};
+    posted.Add("f.rooms", "a");
+    page.Post(path, posted);
+    EXPECT_EQ(stored(), "{\n  \"rooms\": [\n    \"x\",\n    \"a\"\n  ]\n}\n");
+}
+
 TEST_F(FileTest, ARefusalKeepsTheFileAndTheTypedText) {
     const struct {
         http::Form form;

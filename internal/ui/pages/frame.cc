@@ -70,7 +70,7 @@ Markup restartBanner(const Frame& frame, const Frame::Upcoming& next) {
 Markup banners(const Frame& frame, const Page& page) {
     const auto next = frame.Next();
     auto all = look::When(page.RestoreBanner, frame.RestoreNotice());
-    if (page.RestartBanner && all.IsEmpty()) all = restartBanner(frame, next);
+    if (page.RestartBanner && !page.Restart && all.IsEmpty()) all = restartBanner(frame, next);
     if (!page.UpdateBanner || !frame.Config.Update || !next.Values.CheckUpdates) return all;
     if (const auto update = frame.Config.Update(); update.Newer) {
         all += look::Notice(
@@ -164,7 +164,10 @@ http::Response Frame::Render(const Page& page, const Markup& content) const {
 
     auto top = page.Head.IsEmpty() ? look::Head(page.Title) : page.Head;
     if (hasNavigation) top += banners(*this, page);
-    if (!page.Flash.empty()) top += look::Notice(Tone::Ok, page.Flash);
+    if (!page.Flash.empty()) {
+        top += look::Notice(Tone::Ok, page.Flash,
+                            page.Restart ? RestartButton(*page.Restart) : Markup());
+    }
     if (!page.Error.empty()) top += look::Notice(Tone::Bad, page.Error);
 
     const auto site =

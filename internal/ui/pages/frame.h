@@ -72,24 +72,25 @@ enum class Tab : uint8_t {
     Account,
 };
 
-// What the layout needs to know about a page.
-struct Page {
-    std::string Title;
-    pages::Tab Tab = Tab::None;
-    std::string Flash;    // a success, shown on top
-    std::string Error;    // a failure, shown on top
-    Markup Head;          // above the notices; empty: the title
-    bool Narrow = false;  // one slim column
-    // Each is false for a page that itself says the same.
-    bool RestartBanner = true;  // changes wait for a restart
-    bool RestoreBanner = true;  // a snapshot waits to be restored
-    bool UpdateBanner = true;   // a newer version is out
-};
-
 struct RestartOffer {
     std::string Next = "/";  // the page to open after the restart
     bool Stay = false;       // stay on this page instead
     look::Style Style = look::Style::Main;
+};
+
+// What the layout needs to know about a page.
+struct Page {
+    std::string Title;
+    pages::Tab Tab = Tab::None;
+    std::string Flash;                    // a success, shown on top
+    std::string Error;                    // a failure, shown on top
+    std::optional<RestartOffer> Restart;  // beside the Flash, in place of the banner below
+    Markup Head;                          // above the notices; empty: the title
+    bool Narrow = false;                  // one slim column
+    // Each is false for a page that itself says the same.
+    bool RestartBanner = true;  // changes wait for a restart
+    bool RestoreBanner = true;  // a snapshot waits to be restored
+    bool UpdateBanner = true;   // a newer version is out
 };
 
 // The layout and the state of all pages.

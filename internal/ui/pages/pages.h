@@ -70,6 +70,10 @@ struct DiscoveredView {
 };
 std::optional<DiscoveredView> GroupDiscovered(const Config& config);  // none: discovery is off
 
+// ---- accounts.cc: the saved accounts, each with its state and a way to remove it
+
+Markup Accounts(const Config& config);  // the content of a card
+
 // ---- add.cc: the steps of one card
 // The card decides what a step asks and does (cards/integration.h). Steps run only for visitors at
 // home, with no lock held.

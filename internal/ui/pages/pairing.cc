@@ -1,6 +1,8 @@
 #include <algorithm>
 
 #include "base/plural.h"
+#include "base/text.h"
+#include "internal/ui/pages/controls.h"
 #include "internal/ui/pages/pages.h"
 
 namespace tarnwel::ui::pages {
@@ -34,22 +36,26 @@ std::string vendorName(const Fabric& fabric) {
     }
 }
 
+Markup statePill(bool isPaired) {
+    return isPaired ? Pill("Paired", Tone::Ok) : Pill("Not paired", Tone::Off);
+}
+
 Markup stateRow(std::string_view name, const Markup& state) {
     return Write(R"(<li class="split"><span>{}</span>{}</li>)", name, state);
 }
 
-Markup paired(const Status& status, bool inWizard) {
-    const auto waiting = look::Waiting("Waiting for Home…");
+// `waiting` names the parts whose pairing the page awaits.
+Markup paired(const Status& status, bool inWizard, std::string_view waiting) {
+    const auto pending = look::Waiting("Waiting for Home…");
     auto rows = stateRow(matterHelper,
                          status.Fabrics.empty()
-                             ? waiting
+                             ? pending
                              : Pill("Paired: " + FabricCount(status.Fabrics.size()), Tone::Ok));
     if (const auto& bridge = status.Bridge) {
         const auto rowOfItsOwn = [](const auto& one) {
-            return stateRow(one.Name,
-                            one.Paired ? Pill("Paired", Tone::Ok) : Pill("Not paired", Tone::Off));
+            return stateRow(one.Name, statePill(one.Paired));
         };
-        rows += stateRow(homeKitBridge, bridge->Paired ? Pill("Paired", Tone::Ok) : waiting);
+        rows += stateRow(homeKitBridge, bridge->Paired ? statePill(true) : pending);
         rows += Each(bridge->Children, rowOfItsOwn);
         rows += Each(bridge->Cameras, rowOfItsOwn);
     }
@@ -57,9 +63,9 @@ Markup paired(const Status& status, bool inWizard) {
         return Write("<li>Fabric {}: {}</li>", fabric.Index, FabricText(fabric));
     });
     return Write(
-        R"(<div id="paired" hx-get="{}" hx-trigger="every 3s" )"
+        R"(<div id="paired" hx-get="/part/paired?waiting={}{}" hx-trigger="every 3s" )"
         R"(hx-swap="outerHTML"><ul class="list">{}</ul>{}</div>)",
-        inWizard ? "/part/paired?wizard=1" : "/part/paired", rows,
+        waiting, When(inWizard, Markup("&amp;wizard=1")), rows,
         When(!inWizard && !fabrics.IsEmpty(), Write(R"(<ul class="fabrics">{}</ul>)", fabrics)));
 }
 
@@ -85,114 +91,154 @@ Result<Markup> setupCode(std::string_view what, const Result<SetupCode>& code, b
                  picture, code->Manual, When(isPaired, remark), what, what);
 }
 
-Result<Markup> cameraFigure(const CameraCode& camera) {
+// Of those with the same name, the browser keeps only one open.
+Result<Markup> foldedCode(const CameraCode& camera, bool open) {
     TRY(const auto picture, look::QRCode(camera.Text, "QR code of " + camera.Name));
-    return Write("<figure>{}<figcaption><b>{}</b>{}{}</figcaption></figure>", picture, camera.Name,
-                 When(camera.Bridge, Markup("<small>child bridge</small>")),
-                 When(camera.Paired, Pill("Paired", Tone::Ok)));
+    return Write(R"(<details name="camera-code"{}><summary>{}{}{}</summary>{}</details>)",
+                 When(open, Markup(" open")), camera.Name,
+                 When(camera.Bridge, Markup(" <small>child bridge</small>")),
+                 When(camera.Paired, Write(" {}", statePill(true))), picture);
 }
 
 Result<Markup> cameraCodes(const Config& config, bool alsoPaired) {
     if (!config.CameraCodes || !config.BridgeCode)
         return Error("No cameras on the HomeKit bridge.");
     TRY(const auto code, config.BridgeCode());
-    Markup figures;
+    Markup codes;
     for (const auto& camera : config.CameraCodes()) {
         if (camera.Paired && !alsoPaired) continue;
-        TRY(const auto figure, cameraFigure(camera));
-        figures += figure;
+        TRY(const auto folded, foldedCode(camera, codes.IsEmpty()));
+        codes += folded;
     }
     const auto sheet = Write(R"(<ol class="steps">
 <li>In the Home app, choose Add Accessory.</li>
 <li>Scan a QR code below. On the phone that shows this page, choose <b>More options</b> instead, pick the camera or bridge by name and type the code.</li>
 <li>Repeat for the others. Each drops off this list once it is paired.</li>
-</ol><div class="qr-sheet">{}</div>)",
-                             figures);
+</ol><div>{}</div>)",
+                             codes);
     return Write(
         R"(<div><p class="small muted">Setup code for every one</p><p class="digits">{}</p></div>{}
 <p class="small muted">A paired one takes the code again only after it is removed from Home.</p>)",
-        code.Manual, figures.IsEmpty() ? look::Notice(Tone::Ok, "Every one is paired.") : sheet);
+        code.Manual, codes.IsEmpty() ? look::Notice(Tone::Ok, "Every one is paired.") : sheet);
 }
 
 http::Response revealed(const Result<Markup>& code) {
     return Fragment(code ? *code : look::Notice(Tone::Bad, code.error().Text()));
 }
 
-// ---- The page
+// ---- The parts of the helper that a home adds, each with its own code
 
-Markup showCode(std::string_view which, Style style = Style::Main) {
-    return Write(R"(<div class="row">{}</div>{})",
-                 CodeButton(which, {.Label = "Show the setup code", .Style = style}),
-                 CodePlace(which));
-}
-
-// The button of something that isn't paired yet stands out.
-Style styleFor(bool isPaired) { return isPaired ? Style::Secondary : Style::Main; }
-
-Markup showCameras(Style style) {
-    return CodeButton("cameras", {.Label = "Show the cameras to pair", .Style = style});
-}
+struct part {
+    std::string_view Which;  // as for CodeButton
+    std::string_view Icon;
+    std::string_view Title;
+    std::string About;
+    bool Paired = false;
+    Markup Advice;  // above and below its button
+    Markup Below;
+    Markup More;  // beside its button
+};
 
 template <class List>
 bool allPaired(const List& list) {
     return std::ranges::all_of(list, [](const auto& one) { return one.Paired; });
 }
 
-Markup offer(std::string_view icon, std::string_view title, std::string_view about,
-             const Markup& rest) {
+part matterPart(const Frame& frame, const Status& status) {
+    return {
+        .Which = "matter",
+        .Icon = "house-wifi",
+        .Title = matterHelper,
+        .About = "1. Timers, alerts and other helpers for your automations",
+        .Paired = !status.Fabrics.empty(),
+        .Advice = Markup(
+            R"(<p>In the Home app, choose Add Accessory and scan its code. On the phone that shows this page, choose <b>More options</b> there and type the code.</p>)"),
+        .Below = Write(
+            R"(<p class="small muted">To start over, stop the helper and run <code>{}</code>: it forgets every Matter pairing. It also takes the HomeKit bridge and all cameras out of Home, with their rooms and automations.</p>)",
+            frame.Cmd("-reset"))};
+}
+
+part bridgePart(const BridgeStatus& bridge) {
+    return {.Which = "bridge",
+            .Icon = "waypoints",
+            .Title = homeKitBridge,
+            .About = "2. The devices that you have added here",
+            .Paired = bridge.Paired,
+            .Advice = Markup(
+                "<p>It has a code of its own. Add it once, and its devices come with it.</p>")};
+}
+
+part camerasPart(const BridgeStatus& bridge) {
+    return {
+        .Which = "cameras",
+        .Icon = "cctv",
+        .Title = bridge.Children.empty()  ? "Cameras"
+                 : bridge.Cameras.empty() ? "Child bridges"
+                                          : "Cameras and child bridges",
+        .About = "Beside the HomeKit bridge",
+        .Paired = allPaired(bridge.Cameras) && allPaired(bridge.Children),
+        .Advice = Markup("<p>Each is added to Home on its own, with the bridge’s setup code.</p>"),
+        .More = CodeButton("cameras", {.Label = "Show them all", .Style = Style::Secondary},
+                           look::Hidden("all", "1"))};
+}
+
+std::vector<part> partsOf(const Frame& frame, const Status& status) {
+    std::vector<part> parts{matterPart(frame, status)};
+    if (const auto& bridge = status.Bridge) {
+        parts.push_back(bridgePart(*bridge));
+        const bool others = !bridge->Cameras.empty() || !bridge->Children.empty();
+        if (others) parts.push_back(camerasPart(*bridge));
+    }
+    return parts;
+}
+
+// What is paired folds away.
+Markup draw(const part& part, const Markup& attributes = {}) {
+    const auto* const label =
+        part.Which == "cameras" ? "Show the cameras to pair" : "Show the setup code";
+    const auto style = part.Paired ? Style::Secondary : Style::Main;
+    const auto code = Write(R"({}<div class="row">{}{}</div>{}{})", part.Advice,
+                            CodeButton(part.Which, {.Label = label, .Style = style}), part.More,
+                            CodePlace(part.Which), part.Below);
+    const auto folded = Write(
+        R"(<details id="again-{}"><summary>Add it again</summary><div class="stack">{}</div></details>)",
+        part.Which, code);
     return Write(
-        R"(<section class="card"><div class="who">{}<div><h2>{}</h2><small>{}</small></div></div>{}</section>)",
-        look::Puck(icon), title, about, rest);
+        R"(<section class="card" id="part-{}"{}><div class="split"><div class="who">{}<div><h2>{}</h2><small>{}</small></div></div>{}</div>{}</section>)",
+        part.Which, attributes, look::Puck(part.Icon), part.Title, part.About,
+        statePill(part.Paired), part.Paired ? folded : code);
 }
 
-Markup matterCard(const Frame& frame, const Status& status) {
-    return offer(
-        "house-wifi", matterHelper, "Timers, alerts and other helpers for your automations",
-        Write(
-            R"(<p>In the Home app, choose Add Accessory and scan its code. On the phone that shows this page, choose <b>More options</b> there and type the code.</p>{}
-<p class="small muted">To start over, stop the helper and run <code>{}</code>: it forgets every Matter pairing. It also takes the HomeKit bridge and all cameras out of Home, with their rooms and automations.</p>)",
-            showCode("matter", styleFor(!status.Fabrics.empty())), frame.Cmd("-reset")));
+std::string waitingFor(const std::vector<part>& parts) {
+    std::string names;
+    for (const auto& part : parts) {
+        if (!part.Paired) names += Format("{}{}", names.empty() ? "" : ",", part.Which);
+    }
+    return names;
 }
 
-Markup bridgeCard(const BridgeStatus& bridge) {
-    return offer(
-        "waypoints", homeKitBridge, "The devices that you have added here",
-        Write("<p>It has a code of its own. Add it once, and its devices come with it.</p>{}",
-              showCode("bridge", styleFor(bridge.Paired))));
-}
-
-Markup camerasCard(const BridgeStatus& bridge) {
-    if (bridge.Cameras.empty() && bridge.Children.empty()) return {};
-    const auto* const title = bridge.Children.empty()  ? "Cameras"
-                              : bridge.Cameras.empty() ? "Child bridges"
-                                                       : "Cameras and child bridges";
-    const auto all = CodeButton("cameras", {.Label = "Show them all", .Style = Style::Secondary},
-                                look::Hidden("all", "1"));
-    return offer(
-        "cctv", title, "Beside the HomeKit bridge",
-        Write(R"(<p>Each is added to Home on its own, with the bridge’s setup code.</p>
-<div class="row">{}{}</div>{})",
-              showCameras(styleFor(allPaired(bridge.Cameras) && allPaired(bridge.Children))), all,
-              CodePlace("cameras")));
+std::string_view reasonsFor(const std::vector<part>& parts) {
+    return parts.size() == 1 ? ""
+                             : "Home gets two things from here, each with a code of its own: "
+                               "1. timers and alerts, 2. your devices.";
 }
 
 }  // namespace
 
 http::Response PairPage(Frame& frame, Visit&) {
     const auto status = frame.Config.Status();
-    auto offers = matterCard(frame, status);
-    if (status.Bridge) {
-        offers += bridgeCard(*status.Bridge);
-        offers += camerasCard(*status.Bridge);
-    }
+    const auto parts = partsOf(frame, status);
     const auto now =
         Write(R"({}<p class="small muted">A fabric is one pairing. One home often holds two.</p>)",
-              paired(status, false));
+              paired(status, false, waitingFor(parts)));
     return frame.Render(
-        {.Title = "Pairing", .Tab = Tab::Pairing},
+        {.Title = "Pairing",
+         .Tab = Tab::Pairing,
+         .Head = look::Head("Pairing", Write(R"(<p class="lead">{}</p>)", reasonsFor(parts)))},
         Write(
             R"(<div class="cards"><div class="stack major">{}</div><div class="stack minor">{}</div></div>)",
-            offers, Draw(Card{.Title = "Now"}, now)));
+            Each(parts, [](const part& part) { return draw(part); }),
+            Draw(Card{.Title = "Now"}, now)));
 }
 
 http::Response PairReveal(Frame& frame, Visit& visit) {
@@ -215,23 +261,26 @@ http::Response PairReveal(Frame& frame, Visit& visit) {
 }
 
 http::Response PairedPart(Frame& frame, Visit& visit) {
-    return Fragment(paired(frame.Config.Status(), !visit.Value("wizard").empty()));
+    const auto status = frame.Config.Status();
+    const auto parts = partsOf(frame, status);
+    auto news = paired(status, !visit.Value("wizard").empty(), waitingFor(parts));
+    const auto waiting = visit.Value("waiting");
+    for (const auto name : Split(waiting, ',')) {
+        const auto found = std::ranges::find(parts, name, &part::Which);
+        if (found == parts.end() || !found->Paired) continue;
+        news += draw(*found, Markup(R"( hx-swap-oob="true")"));
+    }
+    return Fragment(std::move(news));
 }
 
 Markup PairingForWizard(const Frame& frame) {
     const auto status = frame.Config.Status();
-    const auto& bridge = status.Bridge;
-    const auto step = [](std::string_view title, const Markup& rest) {
-        return Write(R"(<div class="stack to-pair"><h3>{}</h3>{}</div>)", title, rest);
-    };
-    Markup all;
-    if (status.Fabrics.empty()) all += step(matterHelper, showCode("matter", Style::Secondary));
-    if (bridge && !bridge->Paired) all += step(homeKitBridge, showCode("bridge", Style::Secondary));
-    if (bridge && !allPaired(bridge->Cameras)) {
-        all += step("Cameras", Write(R"(<div class="row">{}</div>{})",
-                                     showCameras(Style::Secondary), CodePlace("cameras")));
-    }
-    return all += paired(status, true);
+    auto parts = partsOf(frame, status);
+    parts.front().Advice = {};  // the wizard has said it already
+    parts.front().Below = {};
+    return Write("{}{}{}", Paragraph(reasonsFor(parts)),
+                 Each(parts, [](const part& part) { return draw(part); }),
+                 Draw(Card{.Title = "Now"}, paired(status, true, waitingFor(parts))));
 }
 
 Markup CodeButton(std::string_view which, const look::Button& button, const Markup& fields) {

@@ -30,6 +30,21 @@ TEST(PairingPage, ShowsACodeOnlyWhenAskedAndLogsToWhom) {
     EXPECT_EQ(page.Post("/pair/other").Status, 404);
 }
 
+TEST(PairingPage, FoldsWhatHasJustBeenPairedAndLeavesTheRestAsItIs) {
+    kit::WebPage page;
+    page.Status.Bridge.emplace();
+    const auto poll = kit::PollOf(page.Get("/pair"));
+    EXPECT_EQ(poll, "/part/paired?waiting=matter%2Cbridge");
+    EXPECT_THAT(page.Get(poll).Body, Not(HasSubstr("hx-swap-oob")));
+
+    page.Status.Fabrics = {{1, 0x1349}};
+    const auto news = page.Get(poll);
+    EXPECT_EQ(kit::PollOf(news), "/part/paired?waiting=bridge");
+    EXPECT_THAT(news.Body, HasSubstr(R"(id="part-matter" hx-swap-oob="true")"));
+    EXPECT_THAT(TextOf(news), HasSubstr("for your automations Paired Add it again"));
+    EXPECT_THAT(news.Body, Not(HasSubstr("part-bridge")));
+}
+
 TEST(PairingPage, PairedCamerasDropOffTheSheet) {
     kit::WebPage page;
     std::vector<CameraCode> cameras = {{"Porch", "X-HM://A", true},

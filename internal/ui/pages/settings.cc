@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <utility>
 
@@ -21,6 +22,18 @@ using look::Fact;
 
 bool isShown(const Setting& setting, const Config& config) {
     return !setting.Label.empty() && (!setting.NeedsUpdater || config.Update);
+}
+
+// A list to choose from, or a field to type into.
+Markup textInput(const Setting::Text& text, const look::Field& field) {
+    auto choices = text.Choices == nullptr ? std::vector<std::string>() : text.Choices();
+    if (choices.empty()) return look::Draw(field);
+    const auto& now = field.Value;
+    if (!now.empty() && std::ranges::count(choices, now) == 0) choices.push_back(now);
+    return look::Select(field, look::Option("", "This computer’s own", now.empty()) +=
+                               look::Each(choices, [&](const std::string& choice) {
+                                   return look::Option(choice, choice, choice == now);
+                               }));
 }
 
 // The helper's settings as a form, on the settings page and in the wizard. Its fields are named as
@@ -58,28 +71,48 @@ public:
 
     // For within a <form>.
     Markup Fields() const {
+        return fields([](const Setting&) { return true; }) += confirmation();
+    }
+
+    // The same, with only a new owner's choices in sight.
+    Markup FirstFields() const {
+        const auto isLater = [](const Setting& setting) { return !setting.First; };
+        const bool open = std::ranges::any_of(AllSettings(), [&](const Setting& setting) {
+            return isLater(setting) && problems.contains(setting.Option);
+        });
+        return Write(
+            R"({}<details id="more-settings"{}><summary>More settings</summary>{}</details>{})",
+            fields(&Setting::First), look::When(open, Markup(" open")), fields(isLater),
+            confirmation());
+    }
+
+private:
+    Markup fields(const std::function<bool(const Setting&)>& wanted) const {
         std::vector<std::pair<std::string, Markup>> groups;
         for (const auto& setting : AllSettings()) {
-            if (!isShown(setting, config)) continue;
+            if (!wanted(setting) || !isShown(setting, config)) continue;
             if (groups.empty() || groups.back().first != setting.Group) {
                 groups.emplace_back(setting.Group, Markup());
             }
             groups.back().second += draw(setting);
         }
-        if (asks) {
-            groups.emplace_back("Fewer accessories",
-                                look::Checkbox({.Name = confirmName,
-                                                .Label = "Take the last ones out of Home",
-                                                .Help = "Automations that use them stop working."},
-                                               confirmed));
-        }
-        return look::Each(groups, [](const auto& group) {
-            return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", group.first,
-                         group.second);
-        });
+        return look::Each(groups,
+                          [](const auto& group) { return drawn(group.first, group.second); });
     }
 
-private:
+    static Markup drawn(std::string_view title, const Markup& inputs) {
+        return Write(R"(<fieldset class="group"><legend>{}</legend>{}</fieldset>)", title, inputs);
+    }
+
+    Markup confirmation() const {
+        if (!asks) return {};
+        return drawn("Fewer accessories",
+                     look::Checkbox({.Name = confirmName,
+                                     .Label = "Take the last ones out of Home",
+                                     .Help = "Automations that use them stop working."},
+                                    confirmed));
+    }
+
     static constexpr const char* confirmName = "confirm";
 
     // How many accessories Home loses by this setting's new value. It has none before the wizard is
@@ -95,16 +128,14 @@ private:
 
     void read(const Setting& setting, const http::Form& posted) {
         const auto* const option = setting.Option;
-        const auto* const box = std::get_if<Setting::Box>(&setting.Value);
-        // An empty box sends nothing, so one that not every form has comes after a hidden "0".
-        if (!posted.Has(option) && (box == nullptr || setting.NeedsUpdater)) return;
+        if (!posted.Has(option)) return;
         const std::string typed(Trim(posted.Last(option)));
         const auto shown = form::ShownName(option);
         if (posted.Has(shown) && posted.Get(shown) == typed) return;
         changed.emplace_back(option);
         if (const auto* const text = std::get_if<Setting::Text>(&setting.Value)) {
             values.*text->Of = typed;
-        } else if (box != nullptr) {
+        } else if (const auto* const box = std::get_if<Setting::Box>(&setting.Value)) {
             values.*box->Of = !typed.empty() && typed != "0";
         } else if (const auto number = ParseNumber<int>(typed)) {
             values.*std::get<Setting::Number>(setting.Value).Of = *number;
@@ -128,15 +159,15 @@ private:
         };
 
         if (const auto* const box = std::get_if<Setting::Box>(&setting.Value)) {
-            const auto* const empty = setting.NeedsUpdater ? "0" : "";
-            return after(saved.*box->Of ? "1" : empty,
-                         look::When(*empty != 0 && !locked, look::Hidden(field.Name, empty)) +=
+            // A box that isn't ticked posts nothing, so this "0" comes before it.
+            return after(saved.*box->Of ? "1" : "0",
+                         look::When(!locked, look::Hidden(field.Name, "0")) +=
                          look::Checkbox(field, values.*box->Of));
         }
         if (const auto* const text = std::get_if<Setting::Text>(&setting.Value)) {
             field.Value = values.*text->Of;
             field.Attributes = text->Attributes;
-            return after(saved.*text->Of, look::Draw(field));
+            return after(saved.*text->Of, textInput(*text, field));
         }
         const auto& number = std::get<Setting::Number>(setting.Value);
         if (mistyped.contains(field.Name)) {
@@ -194,20 +225,6 @@ Markup filesCard(const Config& config) {
     return Draw(Card{.Title = "Device files"}, Write(R"(<ul class="list">{}</ul>)", rows));
 }
 
-Markup accountsCard(const Config& config) {
-    const auto accounts = config.Accounts ? config.Accounts() : std::vector<cards::Account>();
-    const auto rows = look::Each(accounts, [](const cards::Account& account) {
-        return Write(R"(<li class="split"><div><b>{}</b> {}<br><small>{}</small></div></li>)",
-                     account.Kind, account.Name, account.Detail);
-    });
-    const auto list = accounts.empty() ? Markup(R"(<p class="muted">None yet.</p>)")
-                                       : Write(R"(<ul class="list">{}</ul>)", rows);
-    return Draw(Card{.Title = "Accounts"},
-                Write(R"({}<div class="row">{}{}</div>)", list,
-                      look::LinkButton("Add a device", "/add", look::Style::Secondary),
-                      look::LinkButton("Remove a device", "/add/remove", look::Style::Secondary)));
-}
-
 Markup head(const Config& config) {
     const Markup locks =
         Markup(" Those marked “set by” come from the command line, which wins over this page.");
@@ -221,20 +238,16 @@ Markup head(const Config& config) {
             SettingsFile, look::When(hasLocked, locks)));
 }
 
-http::Response render(const Frame& frame, const helperForm& form, const std::string& flash,
-                      const std::string& error) {
+http::Response render(const Frame& frame, const helperForm& form, Page page = {}) {
     const auto& config = frame.Config;
-    const auto content =
-        Write(R"(<div class="cards"><div class="stack minor">{}{}{}{}</div>{}</div>)",
-              runningCard(config), UpdateCard(frame), filesCard(config), accountsCard(config),
-              formCard(form));
-    return frame.Render({.Title = "Settings",
-                         .Tab = Tab::Settings,
-                         .Flash = flash,
-                         .Error = error,
-                         .Head = head(config),
-                         .UpdateBanner = false},
-                        content);
+    page.Title = "Settings";
+    page.Tab = Tab::Settings;
+    page.Head = head(config);
+    page.UpdateBanner = false;
+    return frame.Render(
+        page, Write(R"(<div class="cards">{}<div class="stack minor">{}{}{}{}</div></div>)",
+                    formCard(form), runningCard(config), UpdateCard(frame), filesCard(config),
+                    Draw(Card{.Title = "Accounts"}, Accounts(config))));
 }
 
 // ---- The wizard
@@ -265,9 +278,10 @@ http::Response renderStep(const Frame& frame, const step& current, const Markup&
 
 http::Response helperPage(const Frame& frame, const helperForm& form,
                           const std::string& error = "") {
-    const auto content = Write(R"(<form class="card" method="post" action="/wizard">{}{}
+    const auto content = Write(R"(<form class="card first" method="post" action="/wizard">
+<p>The helper adds timers, alerts and more of your devices to the Home app. This is enough to begin with:</p>{}{}
 <div class="row">{}<small>All of this can be changed later, under Settings.</small></div></form>)",
-                               look::Hidden("step", helperStep.Name), form.Fields(),
+                               look::Hidden("step", helperStep.Name), form.FirstFields(),
                                Draw(Button{.Label = "Next", .Busy = "Saving…"}));
     return renderStep(frame, helperStep, content, error);
 }
@@ -295,35 +309,37 @@ http::Response pairPage(const Frame& frame, const std::string& error = "") {
 <li>Home calls the accessory uncertified. Choose <b>Add Anyway</b>.</li>
 </ol>)");
     const auto content = Write(
-        R"({}<form class="row" method="post" action="/wizard">{}{}<small>You can also pair later, under Pairing.</small></form>)",
-        Draw(Card{.Title = "Pair with Apple Home"},
-             Write("{}{}", instructions, PairingForWizard(frame))),
+        R"({}{}<form class="row" method="post" action="/wizard">{}{}<small>You can also pair later, under Pairing.</small></form>)",
+        Draw(Card{.Title = "Pair with Apple Home"}, instructions), PairingForWizard(frame),
         look::Hidden("step", "finish"), Draw(Button{.Label = "Go to the dashboard"}));
     return renderStep(frame, pairStep, content, error);
 }
 
 }  // namespace
 
-http::Response SettingsPage(Frame& frame, Visit&) {
-    return render(frame, helperForm(frame), "", "");
-}
+http::Response SettingsPage(Frame& frame, Visit&) { return render(frame, helperForm(frame)); }
 
 http::Response SettingsPost(Frame& frame, Visit& visit) {
     if (const auto read = visit.ReadForm(); !read) return http::BodyRefused(read.error());
     helperForm form(frame);
     if (!form.Read(visit.Form()))
-        return render(frame, form, "", "Not saved. Check the marked settings.");
+        return render(frame, form, {.Error = "Not saved. Check the marked settings."});
     const auto faults = form.Save();
-    if (!faults) return render(frame, form, "", faults.error().Text());
+    if (!faults) return render(frame, form, {.Error = faults.error().Text()});
 
     frame.Config.Logf("ui: settings saved");
-    const auto* flash =
-        frame.Next().Pending ? "Saved. They take effect when the helper restarts." : "Saved.";
-    const auto damage = Format(
-        "{} was damaged ({}), so check that the other settings are still right. The old "
-        "file is kept as {}.bad.",
-        SettingsFile, JoinTexts(*faults, ", "), SettingsFile);
-    return render(frame, helperForm(frame), flash, faults->empty() ? "" : damage);
+    Page page{.Flash = "Saved."};
+    if (frame.Next().Pending) {
+        page.Flash += " They take effect when the helper restarts.";
+        page.Restart = RestartOffer{.Next = "/settings"};
+    }
+    if (!faults->empty()) {
+        page.Error = Format(
+            "{} was damaged ({}), so check that the other settings are still right. The old "
+            "file is kept as {}.bad.",
+            SettingsFile, JoinTexts(*faults, ", "), SettingsFile);
+    }
+    return render(frame, helperForm(frame), std::move(page));
 }
 
 http::Response WizardPage(Frame& frame, Visit& visit) {

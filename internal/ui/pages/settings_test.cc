@@ -12,8 +12,6 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr const char* banner = "Saved settings take effect when the helper restarts.";
-
 // The fixture's running settings as a browser posts them, with these fields in place of their own.
 http::Form posted(const http::Form& changes = {}) {
     auto form = changes;
@@ -44,9 +42,11 @@ TEST(SettingsPage, TellsWhetherWhatWasSavedWaitsForARestart) {
     for (const auto& c : cases) {
         kit::WebPage page;
         const auto text = kit::TextOf(page.Post("/settings", posted(c.changes)));
-        EXPECT_THAT(text, HasSubstr(c.waits ? "Saved. They take effect" : "Saved. Running now"))
+        EXPECT_THAT(text, HasSubstr(c.waits ? "Saved. They take effect when the helper restarts. "
+                                              "Restart its service to apply them. The helper"
+                                            : "Saved. The helper"))
             << c.name;
-        EXPECT_EQ(text.find(banner) != text.npos, c.waits) << c.name;
+        EXPECT_THAT(text, Not(HasSubstr("Saved settings"))) << "one notice is enough";
     }
 }
 
@@ -72,8 +72,8 @@ TEST(SettingsPage, SavesNothingWhileAFieldIsWrongAndKeepsWhatWasTyped) {
         EXPECT_THAT(kit::TextOf(answer), HasSubstr("Not saved. Check the marked settings."));
         EXPECT_THAT(kit::TextOf(answer), HasSubstr(c.want));
         EXPECT_THAT(answer.Body,
-                    testing::ContainsRegex(Format(R"(name="{}"[^>]* aria-invalid[^>]* value="{}")",
-                                                  c.field, c.value)));
+                    testing::ContainsRegex(
+                        Format(R"(name="{}"[^>]* aria-invalid.* value="{}")", c.field, c.value)));
         EXPECT_THAT(answer.Body, HasSubstr(R"(value="&lt;Attic&gt;")"));
         EXPECT_FALSE(files::Exists(page.Folder / SettingsFile));
     }
@@ -97,7 +97,7 @@ TEST(SettingsPage, AsksBeforeHomeLosesAccessories) {
     EXPECT_EQ(saved(page).TimeZone, "Europe/Berlin");
 }
 
-TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
+TEST(SettingsPage, KeepsWhatAFormDoesNotCarry) {
     kit::WebPage page;
     page.Folder.Write(
         SettingsFile,
@@ -110,10 +110,12 @@ TEST(SettingsPage, KeepsWhatAFormDoesNotCarryButTakesAMissingBoxAsEmpty) {
     EXPECT_EQ(settings.Modes, 2);
     EXPECT_EQ(settings.CheckUpdates, false);
     EXPECT_EQ(settings.Ntfy, "https://ntfy.example/t");
-    EXPECT_EQ(settings.Bridge, false);
+    EXPECT_EQ(settings.Bridge, true);
 
-    page.Post("/settings", posted({{"check-updates", "0"}, {"check-updates", "1"}}));
+    page.Post("/settings",
+              posted({{"check-updates", "0"}, {"check-updates", "1"}, {"bridge", "0"}}));
     EXPECT_EQ(saved(page).CheckUpdates, true);
+    EXPECT_EQ(saved(page).Bridge, false);
 }
 
 // What a browser posts of the page as it stands, with these fields changed.
@@ -165,14 +167,13 @@ TEST(SettingsPage, NeitherReadsNorWritesWhatTheCommandLineGave) {
     page.Folder.Write(SettingsFile, R"({"timers":20})");
 
     const auto answer = page.Post("/settings", posted({{"timers", "30"}, {"alerts", "x"}}));
-    EXPECT_THAT(kit::TextOf(answer), HasSubstr("Saved. Running now"));
+    EXPECT_THAT(kit::TextOf(answer), HasSubstr("Saved. The helper"));
     EXPECT_THAT(kit::TextOf(answer), HasSubstr("set by -timers"));
     EXPECT_EQ(page.Folder.Read(SettingsFile), R"({
   "name": "Tarnwel Helper",
   "tz": "",
   "timers": 20,
   "dates": 2,
-  "discover": false,
   "bridge_port": 51826
 }
 )");
@@ -192,11 +193,17 @@ TEST(Wizard, LeadsFromTheSettingsOverARestartToTheDashboard) {
     kit::WebPage page(kit::WebPage::State::New);
     ASSERT_TRUE(page.Store->SetPassword(kit::WebPage::Password));
     page.Config.Restart = [] { return Result<void>(); };
-    EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=nonsense")), HasSubstr("Name in Home"));
+    constexpr auto folded = R"(id="more-settings">)";
+    const auto first = page.Get("/wizard?step=nonsense");
+    EXPECT_THAT(kit::TextOf(first), HasSubstr("Name in Home"));
+    EXPECT_THAT(first.Body, HasSubstr(R"(<option value="Europe/Berlin">)"));
+    EXPECT_LT(first.Body.find(R"(name="bridge")"), first.Body.find(folded));
+    EXPECT_LT(first.Body.find(folded), first.Body.find(R"(name="timers")"));
     EXPECT_THAT(kit::TextOf(page.Get("/wizard?step=apply")), HasSubstr("these settings already"));
 
-    EXPECT_THAT(kit::TextOf(page.Post("/wizard", posted({{"step", "helper"}, {"dates", ""}}))),
-                HasSubstr("Check the marked settings."));
+    const auto wrong = page.Post("/wizard", posted({{"step", "helper"}, {"dates", ""}}));
+    EXPECT_THAT(kit::TextOf(wrong), HasSubstr("Check the marked settings."));
+    EXPECT_THAT(wrong.Body, HasSubstr(R"(id="more-settings" open>)"));
     EXPECT_EQ(
         page.Post("/wizard", posted({{"step", "helper"}, {"dates", "3"}})).Headers.Get("Location"),
         "/wizard?step=apply");

@@ -122,6 +122,28 @@ on("htmx:afterSettle", ({detail: {target}}) => {
   else if (document.activeElement === document.body) byID("main")?.focus({preventScroll: true});
 });
 
+// The browser can't show a message beside a field that is folded away.
+on("invalid", ({target}) => target.closest("details")?.setAttribute("open", ""), {capture: true});
+
+// ---- A phone's camera mixes two codes up, so each one replaces the one before.
+
+on("htmx:afterSwap", ({detail: {target}}) => {
+  if (!target?.matches(".code-place")) return; // going back has no target
+  for (const place of document.querySelectorAll(".code-place")) if (place !== target) place.replaceChildren();
+});
+
+// ---- The wizard suggests the browser's own time zone.
+
+function suggestZone() {
+  const zones = document.querySelector("form.first:not(:has([aria-invalid])) [name=tz]:enabled");
+  if (!zones?.options || zones.value !== "") return;
+  const own = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  if (![...zones.options].some(({value}) => value === own)) zones.add(new Option(own));
+  zones.value = own;
+}
+
+for (const name of ["DOMContentLoaded", "htmx:afterSwap"]) on(name, suggestZone);
+
 // ---- No request fails silently.
 
 // In milliseconds. Adding a device can take a minute and a half.

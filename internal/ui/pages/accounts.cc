@@ -1,0 +1,59 @@
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "internal/ui/pages/controls.h"
+#include "internal/ui/pages/pages.h"
+
+namespace tarnwel::ui::pages {
+namespace {
+
+using html::Write;
+using look::LinkButton;
+using look::Style;
+
+// The worst of the account's states, or null before the start that brings its devices.
+const health::Status* stateOf(const cards::Account& account, const BridgeStatus& bridge) {
+    const auto& names = account.Health;
+    const health::Status* worst = nullptr;
+    for (const auto& driver : bridge.Drivers) {
+        const auto isCalled = [&](const auto& name) { return OneLine(name) == driver.Name; };
+        const bool isIts =
+            driver.Kind == account.Driver &&
+            (names.empty() ? isCalled(account.Name) : std::ranges::any_of(names, isCalled));
+        if (isIts && (worst == nullptr || worst->State < driver.State)) worst = &driver;
+    }
+    return worst;
+}
+
+Markup state(const health::Status* state) {
+    return state == nullptr ? Pill("not started", look::Tone::Off) : StatePill(state->State);
+}
+
+Markup row(const cards::Account& account, const std::optional<BridgeStatus>& bridge) {
+    const auto* const found = bridge ? stateOf(account, *bridge) : nullptr;
+    const auto remove =
+        Write(R"(<a class="button quiet" href="{}">Remove<span class="unseen">: {} {}</span></a>)",
+              CardPath("remove", "remove", account.Removal), account.Kind, account.Name);
+    return Write(
+        R"(<li class="server"><div><b>{}</b> {}<small>{}</small>{}</div><div class="row">{}{}</div></li>)",
+        account.Kind, account.Name, account.Detail, found == nullptr ? Markup() : Trouble(*found),
+        look::When(bridge.has_value(), state(found)), look::When(!account.Removal.empty(), remove));
+}
+
+}  // namespace
+
+Markup Accounts(const Config& config) {
+    const auto accounts = config.Accounts ? config.Accounts() : std::vector<cards::Account>();
+    const auto add = LinkButton("Add a device", "/add");
+    if (accounts.empty()) {
+        return Write(R"(<p class="muted">None yet.</p><div class="row">{}</div>)", add);
+    }
+    const auto bridge = config.Status().Bridge;
+    return Write(
+        R"(<ul class="list accounts">{}</ul><div class="row">{}{}</div>)",
+        look::Each(accounts, [&](const cards::Account& account) { return row(account, bridge); }),
+        add, LinkButton("Remove devices", "/add/remove", Style::Danger));
+}
+
+}  // namespace tarnwel::ui::pages
