@@ -18,7 +18,7 @@ int main(int count, char** given) {
     SystemClock clock;
     const auto context = Context::Root(clock);
     const driver::World world{.File = {"unused", clock}, .NewClient = http::NewClient};
-    unifiprotect::Client client(world, {words[1], words[2], words[3]});
+    unifiprotect::Client client(world, unifiprotect::Access{words[1], words[2], words[3]});
     const auto poll = [&] { return client.Bootstrap(context).value().Cameras.size(); };
 
     const auto cameras = poll();
