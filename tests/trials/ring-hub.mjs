@@ -9,7 +9,7 @@ const wet = { faulted: true };
 
 // The name, the type, the hub's next report, and the values in Home before and after it, by their types.
 const everyKind = [
-    ["Window", "sensor.contact", { faulted: true, batteryLevel: 19.9, batteryStatus: "low" }, { "6A": [0, 1], 68: [0, 19], 79: [0, 1] }],
+    ["Window", "sensor.contact", { faulted: true, batteryLevel: 19.9, batteryStatus: "low" }, { "6A": [0, 1], 68: [100, 19], 79: [0, 1] }],
     ["Hall", "sensor.motion", { faulted: true, tamperStatus: "tamper" }, { 22: [0, 1], 77: [0, 1] }],
     ["Cellar", "sensor.flood-freeze", { flood: wet, freeze: wet }, { 70: [0, 1], 71: [0, 1] }],
     ["Pipe", "sensor.freeze", wet, { 71: [0, 1] }],
