@@ -39,37 +39,36 @@ TEST(Interface, IsAwaitedUntilItHasAnAddress) {
     EXPECT_TRUE(Is(awaitInterface(limited, "eth0", quiet).error(), ErrTimeout));
 }
 
-TEST(Interface, AnotherOneTakesOver) {
+// The interface that takes over from eth0 after this change.
+std::string successorAfter(const std::function<void()>& change) {
     kit::FakeClock clock;
-    const auto root = Context::Root(clock);
-    const kit::Interface ethernet("eth0");
-    const kit::Interface wifi("wlan0");
-    wifi.Change("addr flush");
     Result<std::string> other = "";
-    Thread follower("follower", [&] { other = awaitOtherInterface(root, "eth0"); });
-    ethernet.Change("link set down");  // both are down: it waits for either
-    wifi.Change("addr add 10.7.0.3/24");
+    Thread follower("follower", [&] { other = awaitOtherInterface(Context::Root(clock), "eth0"); });
+    change();
     clock.AwaitTimer(std::chrono::seconds(10));
     clock.Advance(std::chrono::seconds(10));
     follower.Join();
-    EXPECT_EQ(kit::Show(other), "wlan0");
+    return kit::Show(other);
 }
 
-TEST(Interface, TheOneWithTheDefaultRouteIsTakenAndTakenBack) {
-    kit::FakeClock clock;
-    const auto root = Context::Root(clock);
+TEST(Interface, AnotherOneTakesOver) {
+    const kit::Interface ethernet("eth0");
+    const kit::Interface wifi("wlan0");
+    wifi.Change("addr flush");
+    const auto successor = successorAfter([&] {
+        ethernet.Change("link set down");  // both are down: it waits for either
+        wifi.Change("addr add 10.7.0.3/24");
+    });
+    EXPECT_EQ(successor, "wlan0");
+}
+
+TEST(Interface, TheOneWithTheDefaultRouteTakesOver) {
     const kit::Interface cameras("eth0");
     const kit::Interface home("eth1");
     home.Change("addr flush");
     home.Change("addr add 10.8.0.3/24");
     EXPECT_EQ(pickInterface("")->Name, "eth0") << "none has it";
-    Result<std::string> other = "";
-    Thread follower("follower", [&] { other = awaitOtherInterface(root, "eth0"); });
-    home.Change("route add default via 10.8.0.1");
-    clock.AwaitTimer(std::chrono::seconds(10));
-    clock.Advance(std::chrono::seconds(10));
-    follower.Join();
-    EXPECT_EQ(kit::Show(other), "eth1");
+    EXPECT_EQ(successorAfter([&] { home.Change("route add default via 10.8.0.1"); }), "eth1");
     EXPECT_EQ(pickInterface("")->Name, "eth1");
 }
 
