@@ -87,13 +87,4 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
     return fresh;
 }
 
-void KeepDigest(const driver::World& world, const std::string& id) {
-    const auto kept = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        const auto board = std::ranges::find(saved, id, &Account::ID);
-        if (board != saved.end()) board->Login.Digest = true;
-        return {};
-    });
-    if (!kept) world.Logf("ratgdo: {}", kept.error());
-}
-
 }  // namespace tarnwel::ratgdo

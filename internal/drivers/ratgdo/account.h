@@ -32,7 +32,4 @@ inline constexpr driver::SavedList<Account> Accounts{"ratgdo"};
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name, const Login& login);
 
-// Saves that the board has asked for Digest.
-void KeepDigest(const driver::World& world, const std::string& id);
-
 }  // namespace tarnwel::ratgdo

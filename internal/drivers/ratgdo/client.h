@@ -25,6 +25,8 @@ struct Login {
     std::string User;
     std::string Password;
     bool Digest = false;  // the board has asked for Digest, so the password is never sent as it is
+
+    bool operator==(const Login&) const = default;
 };
 
 // Answers a server's challenge ("WWW-Authenticate") with the value of "Authorization" for this

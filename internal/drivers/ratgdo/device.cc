@@ -31,9 +31,9 @@ constexpr hap::FlagMaker obstructionDetected{.Type = hap::characteristic::Obstru
 
 Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
-      world(env),
       account(std::move(saved)),
       client(env, account.Host, account.Login, [this] { return checkNeighbor(); }),
+      logf(env.Logf),
       current(currentDoorState()),
       target(env.Ctx.Time(), targetDoorState(), driver::Hold::DevicePatience),
       obstruction(obstructionDetected()),
@@ -41,7 +41,7 @@ Device::Device(const driver::Env& env, Account saved)
       lockCur(hap::LockCurrentState()),
       lockTarget(env.Ctx.Time(), hap::LockTargetState(), driver::Hold::DevicePatience),
       motion(hap::MotionDetected()),
-      savedDigest(account.Login.Digest),
+      login(env, Accounts, account, &Account::ID, &Account::Login),
       doubtOver(life.Time(), [this] { believeOpen(); }) {
     target.Char->OnWrite = [this](const hap::Value& value) {
         return moveDoor(value.WholeOr() == open);
@@ -120,7 +120,7 @@ Result<void> Device::command(std::string_view what, std::string_view action) {
         TRY(identify(life));
         done = client.Command(life, entity, action);
     }
-    if (!done) world.Logf("ratgdo: {} {}: {}", what, action, done.error());
+    if (!done) logf("ratgdo: {} {}: {}", what, action, done.error());
     return done;
 }
 
@@ -142,8 +142,8 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
         const bool isDoor = state.Kind() == kind::Door && state.Door();
         if (!isDoor || !std::exchange(first, false)) return;
         heard();
-        if (!client.AsksForDigest() || std::exchange(savedDigest, true)) return;
-        KeepDigest(world, account.ID);
+        if (!client.AsksForDigest() || login->Digest) return;
+        login.Learn([](Login& saved) { saved.Digest = true; });
     };
     auto why = client.Events(context, onState);
     const MutexLock lock(showing);

@@ -7,6 +7,7 @@
 #include "internal/driver/driver.h"
 #include "internal/driver/kit/hold.h"
 #include "internal/driver/kit/poll.h"
+#include "internal/driver/kit/saved_access.h"
 #include "internal/drivers/ratgdo/account.h"
 
 namespace tarnwel::ratgdo {
@@ -36,9 +37,9 @@ private:
     void showLock(const std::string& state);
 
     const Context life;
-    const driver::World world;
     const Account account;
     const Client client;
+    const Logf logf;
 
     // The accessory has only the features that the board had when it was added.
     const hap::CharacteristicPtr current;
@@ -49,7 +50,7 @@ private:
     driver::Hold lockTarget;
     const hap::CharacteristicPtr motion;
 
-    bool savedDigest;  // only the loop uses it
+    driver::SavedAccess<Login> login;  // only the loop uses it
 
     Turns commands;
     // Guarded by `commands`. Until then a scene's other writes fail at once, instead of waiting for

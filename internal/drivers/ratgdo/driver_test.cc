@@ -7,7 +7,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/wait.h"
-#include "internal/drivers/ratgdo/client.h"
+#include "internal/drivers/ratgdo/account.h"
 #include "tests/kit/driver/driver.h"
 
 namespace tarnwel::ratgdo {
@@ -252,6 +252,12 @@ TEST_F(Ratgdo, ThePasswordIsNeverSentInTheClearToABoardThatHasAskedForDigest) {
     const auto add = [&] { return home.Run({"add", "-host=::1"}, "pw\n"); };
     EXPECT_NE(add().find("saved Garage Door"), std::string::npos);
     EXPECT_EQ(std::exchange(heard, ""), ";Digest;");
+
+    home.SetAccounts(R"({"ratgdo":[{"id":"1","host":"::1","password":"pw"}]})");  // older
+    EXPECT_EQ(home.Start(), "ok");
+    EXPECT_TRUE(kit::Eventually([&] { return Accounts.Load(home.World)->at(0).Login.Digest; }));
+    home.Stop();
+    heard.clear();
 
     challenge = R"(Basic realm="Login Required")";
     EXPECT_NE(add().find("in the clear"), std::string::npos);
