@@ -14,7 +14,8 @@ constexpr std::string_view noSerial = "0000000000000000";
 // the network address.
 std::string identity(const Account& account) {
     if (account.Serial != noSerial) return account.Serial;
-    return Format("{}-{}", noSerial, account.MAC.empty() ? account.Access.Address : account.MAC);
+    const auto& to = account.Access;
+    return Format("{}-{}", noSerial, to.MAC.empty() ? to.Address : to.MAC);
 }
 
 }  // namespace
@@ -34,7 +35,7 @@ std::vector<int> Account::ShownZones() const {
 void Describe(json::Fields& fields, Account& account) {
     fields("serial", account.Serial);
     fields("address", account.Access.Address);
-    fields("mac", account.MAC, json::OmitEmpty);
+    fields("mac", account.Access.MAC, json::OmitEmpty);
     fields("password", account.Access.Password);
     fields("cert_sha256", account.Access.Pin, json::OmitEmpty);
     fields("scheme", account.Access.Scheme, json::OmitEmpty);
@@ -45,11 +46,9 @@ void Describe(json::Fields& fields, Account& account) {
 }
 
 Account AccountOf(const Info& info, const Access& access) {
-    Account account{.Serial = info.Serial,
-                    .Access = access,
-                    .MAC = driver::NeighborMAC(access.Address),
-                    .Model = info.Model.ID,
-                    .Zones = info.Zones};
+    Account account{
+        .Serial = info.Serial, .Access = access, .Model = info.Model.ID, .Zones = info.Zones};
+    account.Access.MAC = driver::NeighborMAC(access.Address);
     account.Serial = identity(account);
     return account;
 }
@@ -80,16 +79,6 @@ Result<void> UpdateAccount(const driver::World& world, const std::string& serial
         change(*account);
         return {};
     });
-}
-
-std::string IPForMAC(const std::vector<net::Neighbor>& table, std::string_view mac,
-                     const std::string& current) {
-    std::string found;
-    for (const auto& neighbor : table) {
-        if (!neighbor.IP.Is4() || !SameIgnoringCase(neighbor.MAC, mac)) continue;
-        if (found.empty() || neighbor.IP.Text() == current) found = neighbor.IP.Text();
-    }
-    return found;
 }
 
 }  // namespace tarnwel::rainbird

@@ -6,7 +6,6 @@
 
 #include "internal/driver/kit/saved.h"
 #include "internal/drivers/rainbird/tunnel.h"
-#include "platform/net/neighbors.h"
 
 namespace tarnwel::rainbird {
 
@@ -15,7 +14,6 @@ struct Account {
     // "0000000000000000-cc:7b:5c:00:00:01".
     std::string Serial;
     rainbird::Access Access;
-    std::string MAC;  // finds the controller again when its address changes
     std::string Name;
     uint16_t Model = 0;
     std::vector<int> Zones;
@@ -41,9 +39,5 @@ Result<Account> Add(const driver::World& world, Account account);
 
 Result<void> UpdateAccount(const driver::World& world, const std::string& serial,
                            const std::function<void(Account&)>& change);
-
-// The IPv4 address of `mac` in the table, or "". If there are several, `current` wins.
-std::string IPForMAC(const std::vector<net::Neighbor>& table, std::string_view mac,
-                     const std::string& current);
 
 }  // namespace tarnwel::rainbird

@@ -58,7 +58,7 @@ Result<cards::StepResult> look(const Context& context, const driver::World& worl
     if (!address) return Error("type the controller's address, such as 192.168.1.20");
     TRY(const auto saved, Accounts.Load(world));
 
-    Tunnel tunnel(world, {.Address = *address, .Password = form.Get("password")});
+    Tunnel tunnel(world, Access{.Address = *address, .Password = form.Get("password")});
     const auto info = Client(tunnel, context).ReadInfo();
     if (!info) return explain(info.error());
     auto account = AccountOf(*info, tunnel.Current());

@@ -79,7 +79,7 @@ struct State {
 std::string SpacedHex(ByteView octets);                // "A0 00 10"
 std::string ZonesText(const std::vector<int>& zones);  // "[1 2 3]"
 
-// Carries commands to a controller: a Tunnel, or a test. Any thread may call it.
+// Carries commands to a controller: a Tunnel, or a test. For one thread at a time.
 class Link {
 public:
     virtual ~Link() = default;
@@ -87,7 +87,8 @@ public:
     // Returns the reply. A command that fails may still have been carried out; see MayRepeat.
     virtual Result<Bytes> Sip(const Context& context, ByteView command) = 0;
     virtual std::string Address() const = 0;
-    virtual void SetAddress(const std::string& address) = 0;
+    // Looks where a controller that no longer answers at its address is now.
+    virtual void Relocate() {}
 };
 
 // The commands of a controller, for calls under one context. It has no state and never retries.

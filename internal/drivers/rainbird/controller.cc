@@ -79,6 +79,8 @@ Result<void> Controller::checkSerial(const std::string& serial) {
 }
 
 void Controller::refreshInfo(const Context& context) {
+    const auto mine = turns.Take(context);
+    if (!mine) return;
     const auto read = Client(link, context).ReadInfo();
     if (context.Ended()) return;
     if (!read) return infoFailures.Failed(read.error());
@@ -93,12 +95,14 @@ void Controller::refreshInfo(const Context& context) {
     if (On.InfoRead) On.InfoRead(*read);
 }
 
-bool Controller::relocate() {
+// Returns whether it is at another address now.
+bool Controller::relocate(const Context& context) {
+    const auto mine = turns.Take(context);
+    if (!mine) return false;
     const auto old = link.Address();
-    const auto found = On.Relocate ? On.Relocate(old) : "";
-    if (found.empty() || found == old) return false;
-    On.Logf("rainbird: controller moved to " + found);
-    link.SetAddress(found);
+    link.Relocate();
+    if (link.Address() == old) return false;
+    On.Logf("rainbird: controller moved to " + link.Address());
     return true;
 }
 
@@ -120,7 +124,8 @@ void Controller::Run(const Context& context, const driver::Report& report) {
 
         // Only the first of several moves in a row polls at once: the lookup may alternate between
         // two addresses.
-        const bool movedBefore = std::exchange(moved, failed == failsUntilFault && relocate());
+        const bool movedBefore =
+            std::exchange(moved, failed == failsUntilFault && relocate(context));
         if (moved && !movedBefore) continue;
         if (outcome && infoIsOld) refreshInfo(context);
         const auto period = isBusy() ? busyPeriod : idlePeriod;

@@ -39,10 +39,8 @@ public:
     // All but Logf are optional. Set them before any call.
     struct Callbacks {
         tarnwel::Logf Logf;
-        std::function<void()> Changed;  // the snapshot may differ; called during a turn
-        std::function<void(const Info&)> InfoRead;
-        // Returns where a controller that no longer answers at `address` may be now, or "".
-        std::function<std::string(const std::string& address)> Relocate;
+        std::function<void()> Changed;              // the snapshot may differ; called during a turn
+        std::function<void(const Info&)> InfoRead;  // called during a turn, too
     } On;
 
     // `link` and `clock` must outlive it. `saved` is used until the controller has been read.
@@ -70,6 +68,7 @@ public:
 private:
     // These need the turn.
     Result<void> refresh(const Client& client);
+    Result<void> checkSerial(const std::string& serial);
     Result<void> poll(const Client& client);
     Result<void> start(const Client& client, Zones::Run wanted);
     Result<void> stack(const Client& client, Zones::Run wanted);
@@ -79,9 +78,8 @@ private:
     void endUnwanted(const Client& client);
     void startQueued(const Client& client);
 
-    Result<void> checkSerial(const std::string& serial);
     void refreshInfo(const Context& context);
-    bool relocate();
+    bool relocate(const Context& context);
     void changed() const;
     bool isBusy() const;
 

@@ -248,7 +248,7 @@ TEST(Controller, SendsNothingToAStrangerAtItsAddressAndSearchesUntilItAnswers) {
     EXPECT_EQ(y.Maintain(), other);
 
     kit::Log seen;
-    y.Model.On.Relocate = [&](const std::string&) -> std::string {
+    y.Fake.Search = [&]() -> std::string {
         seen.Print()("look");
         if (seen.Count("look") < 3) return "";
         y.Fake.Answer("05", "850123456789ABCDEF");

@@ -15,53 +15,28 @@ namespace {
 
 using Controllers = std::map<std::string, Controller*>;  // by serial
 
-// What is learned about a running controller is saved. If that fails, it is logged, and the new
-// values still apply.
 Controller& makeController(const driver::Env& env, const Account& account, driver::Objects& made) {
-    const driver::World world = env;
-    const auto serial = account.Serial;
-    const auto save = [world, serial](std::string_view what,
-                                      const std::function<void(Account&)>& change) {
-        const auto saved = UpdateAccount(world, serial, change);
-        if (!saved) world.Logf("rainbird {}: {}{}", serial, what, saved.error());
-        return saved.has_value();
-    };
-    const auto keepAccess = [save](const Access& learned) {
-        save("", [&](Account& saved) {
-            saved.Access.Scheme = learned.Scheme;
-            saved.Access.Pin = learned.Pin;
-        });
-    };
-    const auto load = [world, serial]() -> Account {
-        const auto all = Accounts.Load(world).value_or(std::vector<Account>());
-        const auto now = std::ranges::find(all, serial, &Account::Serial);
-        return now == all.end() ? Account() : *now;
-    };
-    const auto keepZones = [save, world, serial, known = account.Zones](const Info& info) mutable {
+    const auto keepZones = [world = driver::World(env), serial = account.Serial,
+                            known = account.Zones](const Info& info) mutable {
         if (info.Zones == known) return;
         world.Logf("rainbird {}: zones are now {}; restart to show them in Home", serial,
                    ZonesText(info.Zones));
-        if (save("saving the zones: ", [&](Account& saved) { saved.Zones = info.Zones; })) {
+        const auto saved =
+            UpdateAccount(world, serial, [&](Account& record) { record.Zones = info.Zones; });
+        if (saved) {
             known = info.Zones;
+        } else {
+            world.Logf("rainbird {}: saving the zones: {}", serial, saved.error());
         }
     };
-    const auto relocate = [save, load](const std::string& address) {
-        const auto kept = load();
-        auto found = kept.MAC.empty() ? "" : IPForMAC(net::ARP(), kept.MAC, address);
-        if (found.empty()) return kept.Access.Address;  // perhaps it was added again
-        if (found != address) {
-            save("saving its new address: ", [&](Account& saved) { saved.Access.Address = found; });
-        }
-        return found;
-    };
-
-    auto& tunnel =
-        made.Make<Tunnel>(env, account.Access, keepAccess, [load] { return load().Access; });
+    auto& tunnel = made.Make<Tunnel>(
+        env,
+        driver::SavedAccess<Access>(env, Accounts, account, &Account::Serial, &Account::Access));
     auto& controller = made.Make<Controller>(tunnel, env.Ctx.Time(),
                                              Info{.Model = {.ID = account.Model},
                                                   .Serial = account.ReportedSerial(),
                                                   .Zones = account.Zones});
-    controller.On = {.Logf = env.Logf, .InfoRead = keepZones, .Relocate = relocate};
+    controller.On = {.Logf = env.Logf, .InfoRead = keepZones};
     return controller;
 }
 
@@ -119,14 +94,11 @@ driver::SavedEntry savedEntry(const Account& account) {
             .Label = Format("Rain Bird {} at {}", account.Label(), account.Access.Address)};
 }
 
-void forgetAccess(Account& controller) {
-    controller.Access = {};
-    controller.MAC.clear();
-}
+void forgetAccess(Account& controller) { controller.Access = {}; }
 
 void linked(const accounts::Lists& lists, discover::Ours& ours) {
     for (const auto& account : Accounts.In(lists).value_or(std::vector<Account>())) {
-        ours.Have(LowerCase(account.MAC),
+        ours.Have(LowerCase(account.Access.MAC),
                   {.Brand = "Rain Bird", .Name = account.Name, .Driver = "rainbird"});
     }
 }

@@ -19,6 +19,8 @@ public:
     // If set, every command goes through it; `carryOut` passes the command on to the controller.
     // Set it while nothing runs.
     std::function<Result<Bytes>(ByteView command, const std::function<Bytes()>& carryOut)> Wire;
+    // Returns its new address, or "" while nobody finds it. Set it while nothing runs, too.
+    std::function<std::string()> Search;
 
     Result<Bytes> Sip(const Context& context, ByteView command) override {
         if (context.Ended()) return context.Cause();
@@ -28,9 +30,10 @@ public:
         const MutexLock lock(mutex);
         return address;
     }
-    void SetAddress(const std::string& to) override {
+    void Relocate() override {
+        const auto found = Search ? Search() : "";
         const MutexLock lock(mutex);
-        address = to;
+        if (!found.empty()) address = found;
     }
 
     // Sets the reply to all commands that start with `command`. The longest match wins.

@@ -16,7 +16,6 @@ struct echo final : Link {
         return reply;
     }
     std::string Address() const override { return ""; }
-    void SetAddress(const std::string&) override {}
 
     const ByteView Octets;
 };

@@ -145,26 +145,17 @@ Result<Bytes> ReadAnswer(std::string_view text) {
     return reply;
 }
 
-Tunnel::Tunnel(const driver::World& world, Access given, Learned learned, Load load)
-    : newClient(world.NewClient),
-      learned(std::move(learned)),
-      load(std::move(load)),
-      pin(given.Pin, ErrCertChanged),
-      access(std::move(given)),
-      saved(access) {}
+Tunnel::Tunnel(const driver::World& world, driver::SavedAccess<Access> known)
+    : newClient(world.NewClient), access(std::move(known)), pin(access->Pin, ErrCertChanged) {}
 
-Access Tunnel::Current() const {
-    const MutexLock lock(mutex);
-    return access;
-}
-
-void Tunnel::SetAddress(const std::string& address) {
-    const MutexLock lock(mutex);
-    access.Address = address;
+void Tunnel::Relocate() {
+    takeNewerAccess();
+    const auto found = IPForMAC(net::ARP(), access->MAC, access->Address);
+    if (found.empty() || found == access->Address) return;
+    access.Learn([&](Access& to) { to.Address = found; });
 }
 
 Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
-    TRY(const auto mine, turns.Take(context));
     const auto& clock = context.Time();
     const auto now = clock.Now().Mono;
     if (quietUntil > now) TRY(Sleep(context, quietUntil - now));
@@ -182,7 +173,7 @@ Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
 }
 
 Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
-    auto to = Current();
+    auto to = *access;
     TRY(const auto body, Seal(to.Password, requestText(++lastID, command),
                               crypto::SystemRandom().Octets(AesBlockSize)));
     const auto known = to.Pin.empty() ? to.Scheme : "https";  // or nothing yet
@@ -233,26 +224,29 @@ Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteV
     }
 }
 
-// Whether somebody has added the controller again, with another address, password or certificate.
 bool Tunnel::takeNewerAccess() {
-    const auto now = load ? load() : Access();
-    if (now.Address.empty() || now == std::exchange(saved, now)) return false;
-    const MutexLock lock(mutex);
-    if (now == access) return false;
-    access = now;
-    pin.Replace(now.Pin);
+    if (!access.Renew()) return false;
+    pin.Replace(access->Pin);
     return true;
 }
 
 void Tunnel::learn(const std::string& scheme) {
     const bool pinned = scheme == "https" && pin.Learn();
-    MutexLock lock(mutex);
-    if (!pinned && access.Scheme == scheme) return;
-    access.Scheme = scheme;
-    access.Pin = pin.Fingerprint();
-    const auto known = access;
-    lock.Unlock();
-    if (learned) learned(known);
+    if (!pinned && access->Scheme == scheme) return;
+    access.Learn([&](Access& to) {
+        to.Scheme = scheme;
+        to.Pin = pin.Fingerprint();
+    });
+}
+
+std::string IPForMAC(const std::vector<net::Neighbor>& table, std::string_view mac,
+                     const std::string& current) {
+    std::string found;
+    for (const auto& neighbor : table) {
+        if (!neighbor.IP.Is4() || !SameIgnoringCase(neighbor.MAC, mac)) continue;
+        if (found.empty() || neighbor.IP.Text() == current) found = neighbor.IP.Text();
+    }
+    return found;
 }
 
 }  // namespace tarnwel::rainbird

@@ -1,14 +1,14 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
-#include "base/turns.h"
-#include "internal/driver/world.h"
+#include "internal/driver/kit/saved_access.h"
 #include "internal/drivers/rainbird/client.h"
 #include "platform/http/client.h"
+#include "platform/net/neighbors.h"
 
 namespace tarnwel::rainbird {
 
@@ -40,6 +40,7 @@ Result<Bytes> ReadAnswer(std::string_view text);
 // How a controller is reached.
 struct Access {
     std::string Address;
+    std::string MAC;  // finds it again when its address changes
     std::string Password;
     std::string Scheme;  // empty: HTTPS, then HTTP if nothing answers
     std::string Pin;     // of the certificate; empty: learned from the first valid answer
@@ -53,23 +54,16 @@ struct Access {
 // An update may move a controller from HTTP to HTTPS. It never gets plain HTTP again after that:
 // whoever took its address could ask for it.
 //
-// Any thread may call it.
+// For one thread at a time.
 class Tunnel final : public Link {
 public:
-    // Called when the scheme or the pin has been learned.
-    using Learned = std::function<void(const Access&)>;
-
-    // Returns the saved access, or an empty one. It is called after a failure, since somebody may
-    // have added the controller again.
-    using Load = std::function<Access()>;
-
-    Tunnel(const driver::World& world, Access access, Learned learned = {}, Load load = {});
+    Tunnel(const driver::World& world, driver::SavedAccess<Access> access);
 
     Result<Bytes> Sip(const Context& context, ByteView command) override;
-    std::string Address() const override { return Current().Address; }
-    void SetAddress(const std::string& address) override;
+    std::string Address() const override { return access->Address; }
+    void Relocate() override;
 
-    Access Current() const;  // with what has been learned
+    const Access& Current() const { return *access; }  // with what has been learned
 
 private:
     Result<Bytes> exchange(const Context& context, ByteView command);
@@ -78,18 +72,15 @@ private:
     void learn(const std::string& scheme);
 
     const decltype(driver::World::NewClient) newClient;
-    const Learned learned;
-    const Load load;
+    driver::SavedAccess<Access> access;
     tls::Pin pin;
-
-    mutable Mutex mutex;
-    Access access GUARDED_BY(mutex);
-
-    Turns turns;   // guards the members below
-    Access saved;  // as last loaded; older than `access` if that couldn't be saved
     std::unique_ptr<http::Client> web;
     int64_t lastID = 0;
     MonoTime quietUntil;
 };
+
+// The IPv4 address of `mac` in the table, or "". If there are several, `current` wins.
+std::string IPForMAC(const std::vector<net::Neighbor>& table, std::string_view mac,
+                     const std::string& current);
 
 }  // namespace tarnwel::rainbird

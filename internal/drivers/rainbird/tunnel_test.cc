@@ -59,10 +59,9 @@ TEST(Tunnel, ReadsAnswersAndLearnsOnlyFromEncryptedOnes) {
         kit::DriverHome home(Driver());
         home.Web.Answer("https://[fd00::7]/stick", c.https);
         home.Web.Answer("http://[fd00::7]/stick", sealed(acknowledged));
-        std::string learned;
-        Tunnel tunnel(home.World, {.Address = "fd00::7", .Password = "secret"},
-                      [&](const Access& access) { learned = access.Scheme; });
+        Tunnel tunnel(home.World, Access{.Address = "fd00::7", .Password = "secret"});
         EXPECT_EQ(kit::Show(tunnel.Sip(Context::Root(home.Clock), Bytes{0x40})), c.want);
+        const auto& learned = tunnel.Current().Scheme;
         EXPECT_EQ(learned, c.learned) << c.want;
         EXPECT_EQ(home.Web.Requests().size(), learned == "http" ? 2U : 1U) << c.want;
     }
@@ -123,7 +122,7 @@ TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
         return sealed(acknowledged);
     });
     Access saved{.Address = "10.0.0.7", .Password = "secret"};
-    Tunnel tunnel(world, saved, {}, [&] { return saved; });
+    Tunnel tunnel(world, {saved, [&] { return saved; }});
     EXPECT_TRUE(tunnel.Sip(context, Bytes{2}));
     EXPECT_TRUE(trust.Legacy);
     EXPECT_EQ(tunnel.Current().Pin,
@@ -146,7 +145,7 @@ TEST(Tunnel, PausesAfterAChangeAndSendsAStartOnANewConnection) {
         connections++;
         return home.World.NewClient(options);
     };
-    Tunnel tunnel(world, {.Address = "10.0.0.7", .Password = "secret", .Scheme = "http"});
+    Tunnel tunnel(world, Access{.Address = "10.0.0.7", .Password = "secret", .Scheme = "http"});
     (void)tunnel.Sip(context, Bytes{0x4C});
     (void)tunnel.Sip(context, Bytes{0x4C});
     EXPECT_EQ(connections, 1);
@@ -169,7 +168,8 @@ TEST(Tunnel, AStartMayBeRepeatedIfItWasNeverSent) {
     for (const auto& [failure, want] : cases) {
         kit::DriverHome home(Driver());
         home.Web.Answer("http", failure);
-        Tunnel tunnel(home.World, {.Address = "10.0.0.7", .Password = "secret", .Scheme = "http"});
+        Tunnel tunnel(home.World,
+                      Access{.Address = "10.0.0.7", .Password = "secret", .Scheme = "http"});
         const auto started = tunnel.Sip(Context::Root(home.Clock), Bytes{sip::RunZone, 0, 2, 10});
         EXPECT_EQ(MayRepeat(started.error()), want) << failure;
     }

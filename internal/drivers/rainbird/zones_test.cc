@@ -76,7 +76,6 @@ public:
     bool WaitsForWater() const { return !wanted.empty(); }
 
     std::string Address() const override { return "10.0.0.7"; }
-    void SetAddress(const std::string&) override {}
     Result<Bytes> Sip(const Context&, ByteView command) override {
         const int before = reported();
         switch (command[0]) {
