@@ -46,10 +46,10 @@ private:
 
 // The client's access to its saved account. Either function may be missing, and neither may call
 // the client.
-template <class Session, class Login = Session>
+template <class Session>
 struct AccountKeeper {
     std::function<void(const Session&)> Save;  // called for each new session, one at a time
-    std::function<Login()> Load;               // called when a person may have signed in again
+    std::function<Session()> Load;             // called when a person may have signed in again
 };
 
 }  // namespace tarnwel::driver

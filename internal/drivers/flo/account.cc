@@ -68,7 +68,7 @@ void inherit(Account& fresh, const Account& old) {
 }
 
 void put(std::vector<Account>& list, Account& fresh) {
-    const auto same = [&](const Account& old) { return SameIgnoringCase(old.Email, fresh.Email); };
+    const auto same = [&](const Account& old) { return old.Key() == fresh.Key(); };
     for (const auto& old : list) {
         if (same(old)) inherit(fresh, old);
     }
@@ -113,42 +113,20 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
     TRY(Accounts.Load(world));  // don't sign in if the result can't be saved
     Account account{{.Email = std::string(Trim(email)), .Password = password}, std::string(mode)};
     Client client(world, account);
-    if (const auto signedIn = client.Login(context); !signedIn) {
+    if (const auto signedIn = client.Session(context); !signedIn) {
         if (BadLogin(signedIn.error())) return Error("Moen Flo refused the email or password");
         return Wrap("couldn't sign in to Moen Flo", signedIn.error());
     }
     const auto homes = client.Locations(context);
     if (!homes) return Wrap("couldn't list the Moen Flo account's homes", homes.error());
     account.Devices = readDevices(context, client, *homes, found);
-    account.Session = client.Session();
+    TRY(account.Session, client.Session(context));
 
     TRY(Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
         put(list, account);
         return {};
     }));
     return account;
-}
-
-Login SavedLogin(const driver::World& world, const std::string& email) {
-    for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
-        if (SameIgnoringCase(account.Email, email)) return account;
-    }
-    return {};
-}
-
-Client::Keeper KeeperOf(const driver::World& world, const std::string& email) {
-    const auto save = [world, email](const Session& session) {
-        const auto saved = Accounts.Update(world, [&](std::vector<Account>& list) -> Result<void> {
-            for (auto& account : list) {
-                if (!SameIgnoringCase(account.Email, email)) continue;
-                account.Session = session;
-                return {};
-            }
-            return Errorf("no Moen Flo account {} in accounts.json", email);
-        });
-        if (!saved) world.Logf("flo: {}", saved.error());
-    };
-    return {.Save = save, .Load = [world, email] { return SavedLogin(world, email); }};
 }
 
 }  // namespace tarnwel::flo

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/text.h"
 #include "internal/driver/kit/saved.h"
 #include "internal/drivers/flo/client.h"
 
@@ -42,6 +43,7 @@ struct Account : Login {
     std::string Valve;  // the chosen mode, or ""
     std::vector<SavedDevice> Devices;
 
+    std::string Key() const { return LowerCase(Email); }
     std::string Mode() const { return Valve.empty() ? std::string(valve::CloseOnly) : Valve; }
 };
 
@@ -57,9 +59,5 @@ inline constexpr driver::SavedList<Account> Accounts{"flo"};
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view email,
                      const std::string& password, std::string_view mode,
                      const std::function<void(const std::string&)>& found);
-
-Login SavedLogin(const driver::World& world, const std::string& email);  // empty without an account
-// Saves the sessions of an account's client, and lets it notice a new sign-in.
-Client::Keeper KeeperOf(const driver::World& world, const std::string& email);
 
 }  // namespace tarnwel::flo

@@ -132,25 +132,15 @@ bool BadLogin(const Error& error) {
 
 bool Answered(const Error& error) { return statusOf(error) != 0; }
 
-Client::Client(const driver::World& world, const flo::Login& login, Keeper keeper)
-    : email(login.Email),
-      keeper(std::move(keeper)),
-      web(world.NewClient({})),
-      password(login.Password),
-      refusals(refusedSignIn),
-      session(login.Session) {}
-
-Session Client::Session() const {
-    const MutexLock lock(mutex);
-    return session;
-}
+Client::Client(const driver::World& world, driver::SavedAccess<Login> login)
+    : web(world.NewClient({})), login(std::move(login)), refusals(refusedSignIn) {}
 
 // Operations
 
 // An empty or partial answer must not count as an account without devices.
 Result<std::vector<Location>> Client::Locations(const Context& context) {
-    if (Session().UserID.empty()) TRY(Login(context));
-    const auto url = api("/users/" + http::EscapePath(Session().UserID) + "?expand=locations");
+    TRY(const auto session, Session(context));
+    const auto url = api("/users/" + http::EscapePath(session.UserID) + "?expand=locations");
     TRY(const auto user, call(context, {"locations", "GET", url}));
     std::vector<Location> locations;
     const auto& homes = user["locations"];
@@ -184,8 +174,8 @@ Result<void> Client::SetValve(const Context& context, const std::string& id, boo
 
 Result<void> Client::Ping(const Context& context) {
     {
+        TRY(const auto mine, turns.Take(context));
         const auto now = context.Time().Now().Mono;
-        const MutexLock lock(mutex);
         if (pinged && now - *pinged < pingPeriod) return {};
         pinged = now;
     }
@@ -225,60 +215,56 @@ Result<Value> Client::send(const Context& context, const request& asked,
 }
 
 Result<Value> Client::call(const Context& context, const request& asked) {
-    TRY(const auto first, sessionBesides(context, ""));
+    TRY(const auto first, Session(context));
     auto answer = send(context, asked, first);
     if (answer || statusOf(answer.error()) != 401) return answer;
-    TRY(const auto second, sessionBesides(context, first.Token));
+    TRY(const auto second, Session(context, first.Token));
     return send(context, asked, second);
 }
 
 // Sessions
 
-Result<Session> Client::sessionBesides(const Context& context, const std::string& stale) {
-    const auto usable = [&]() -> std::optional<flo::Session> {
-        auto held = Session();
-        if (held.Token.empty() || held.Token == stale) return std::nullopt;
-        if (context.Time().Now().Wall >= held.Expires) return std::nullopt;
-        return held;
+Result<Session> Client::Session(const Context& context, const std::string& refused) {
+    TRY(const auto mine, turns.Take(context));
+    const auto now = context.Time().Now();
+    const auto isValid = [&] {
+        const auto& last = login->Session;
+        return !last.Token.empty() && last.Token != refused && now.Wall < last.Expires;
     };
-    return auth.Get<flo::Session>(context, usable, [&] { return renew(context); });
-}
+    if (!isValid() && login.Renew()) refusals.End();
+    if (isValid()) return login->Session;
 
-Result<void> Client::Login(const Context& context) {
-    return auth.Alone(context, [&]() -> Result<void> {
-        TRY(login(context));
-        return {};
-    });
+    TRY(refusals.MayTry(now.Mono));
+    TRY(const auto fresh, renew(context));
+    refusals.End();
+    login.Learn([&](Login& to) { to.Session = fresh; });
+    return fresh;
 }
 
 Result<Session> Client::renew(const Context& context) {
-    TRY(mayTry(context));
-    const auto old = Session();
-    if (!old.SSO || old.Refresh.empty()) return login(context);
+    const auto& old = login->Session;
+    if (!old.SSO || old.Refresh.empty()) return signIn(context);
 
     auto fresh =
         ssoToken(context, "Moen SSO refresh",
                  Value::Object({{"grant_type", "refresh_token"}, {"refresh_token", old.Refresh}}));
-    if (!fresh) return context.Ended() ? fresh : login(context);
+    if (!fresh) return context.Ended() ? fresh : signIn(context);
     if (fresh->Refresh.empty()) fresh->Refresh = old.Refresh;
     fresh->UserID = old.UserID;
-    return store(*fresh);
+    return fresh;
 }
 
 // An account that has never used the newer service tries the older one first.
-Result<Session> Client::login(const Context& context) {
-    TRY(mayTry(context));
-    const auto old = Session();
+Result<Session> Client::signIn(const Context& context) {
     std::optional<Error> legacyFailure;
-    if (!old.SSO) {
+    if (!login->Session.SSO) {
         const auto fresh = legacyLogin(context);
-        if (fresh) return store(*fresh);
-        if (context.Ended()) return fresh;
+        if (fresh || context.Ended()) return fresh;
         legacyFailure = fresh.error();
     }
 
-    const auto fresh = ssoLogin(context, old.UserID);
-    if (fresh) return store(*fresh);
+    const auto fresh = ssoLogin(context);
+    if (fresh) return fresh;
     // While the older service takes no more tries, nobody knows whether it has the account.
     const bool isLegacyFull = legacyFailure && statusOf(*legacyFailure) == tooManyTries;
     const auto& why = isLegacyFull ? *legacyFailure : fresh.error();
@@ -292,8 +278,9 @@ Result<Session> Client::login(const Context& context) {
 
 Result<Session> Client::legacyLogin(const Context& context) const {
     TRY(const auto answer,
-        send(context, {"login", "POST", legacyHost.Get() + "/api/v1/users/auth",
-                       Value::Object({{"username", email}, {"password", password}})}));
+        send(context,
+             {"login", "POST", legacyHost.Get() + "/api/v1/users/auth",
+              Value::Object({{"username", login->Email}, {"password", login->Password}})}));
     const auto& payload = answer["tokenPayload"];
     const auto expiry = seconds(payload["timestamp"]) + seconds(answer["tokenExpiration"]);
     const flo::Session fresh{.Token = answer["token"].Text(),
@@ -303,11 +290,12 @@ Result<Session> Client::legacyLogin(const Context& context) const {
     return fresh;
 }
 
-Result<Session> Client::ssoLogin(const Context& context, const std::string& userID) const {
-    TRY(auto fresh, ssoToken(context, "Moen SSO login",
-                             Value::Object({{"username", email}, {"password", password}})));
-    fresh.UserID = userID;
-    if (!userID.empty()) return fresh;
+Result<Session> Client::ssoLogin(const Context& context) const {
+    TRY(auto fresh,
+        ssoToken(context, "Moen SSO login",
+                 Value::Object({{"username", login->Email}, {"password", login->Password}})));
+    fresh.UserID = login->Session.UserID;
+    if (!fresh.UserID.empty()) return fresh;
 
     TRY(const auto user, send(context, {"users/me", "GET", api("/users/me")}, fresh));
     fresh.UserID = user["id"].Text();
@@ -331,32 +319,6 @@ Result<Session> Client::ssoToken(const Context& context, std::string_view operat
                         .Expires = FromUnix(expiry - expiryMargin),
                         .Refresh = token["refresh_token"].Text(),
                         .SSO = true};
-}
-
-Result<void> Client::mayTry(const Context& context) {
-    if (refusals.WasRefused() && takeNewerSignIn()) refusals.End();
-    return refusals.MayTry(context.Time().Now().Mono);
-}
-
-bool Client::takeNewerSignIn() {
-    if (!keeper.Load) return false;
-    const auto saved = keeper.Load();
-    const MutexLock lock(mutex);
-    if (saved.Email.empty()) return false;
-    if (saved.Password == password && saved.Session.Token == session.Token) return false;
-    password = saved.Password;
-    session = saved.Session;
-    return true;
-}
-
-Session Client::store(const flo::Session& fresh) {
-    refusals.End();
-    {
-        const MutexLock lock(mutex);
-        session = fresh;
-    }
-    if (keeper.Save) keeper.Save(fresh);
-    return fresh;
 }
 
 }  // namespace tarnwel::flo

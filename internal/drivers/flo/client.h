@@ -1,16 +1,15 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "internal/driver/kit/renewal.h"
+#include "base/turns.h"
+#include "internal/driver/kit/saved_access.h"
 #include "internal/driver/kit/sign_in_pause.h"
-#include "internal/driver/world.h"
 #include "platform/http/client.h"
 #include "platform/json/record.h"
 
@@ -55,6 +54,8 @@ struct Session {
     std::string Refresh;
     std::string UserID;
     bool SSO = false;  // from the newer sign-in service, which can refresh its sessions
+
+    bool operator==(const Session&) const = default;
 };
 
 void Describe(json::Fields& fields, Session& session);
@@ -63,6 +64,8 @@ struct Login {
     std::string Email;
     std::string Password;
     flo::Session Session;  // the last one
+
+    bool operator==(const Login&) const = default;
 };
 
 // A home of the account.
@@ -81,12 +84,10 @@ bool Answered(const Error& error);  // with any refusal
 // Any thread may call it.
 class Client {
 public:
-    using Keeper = driver::AccountKeeper<flo::Session, flo::Login>;
+    Client(const driver::World& world, driver::SavedAccess<Login> login);
 
-    Client(const driver::World& world, const flo::Login& login, Keeper keeper = {});
-
-    flo::Session Session() const;
-    Result<void> Login(const Context& context);
+    // A valid session. `refused` is the token of one that the cloud no longer accepts.
+    Result<flo::Session> Session(const Context& context, const std::string& refused = "");
 
     Result<std::vector<Location>> Locations(const Context& context);
     // Fails if the document has no id, such as an empty one.
@@ -101,30 +102,21 @@ private:
     Result<json::Value> send(const Context& context, const request& asked,
                              const flo::Session& session = {}) const;
     Result<json::Value> call(const Context& context, const request& asked);
-    Result<flo::Session> sessionBesides(const Context& context, const std::string& stale);
 
-    // The caller must hold `auth`.
+    // These need the turn.
     Result<flo::Session> renew(const Context& context);
-    Result<flo::Session> login(const Context& context);
+    Result<flo::Session> signIn(const Context& context);
     Result<flo::Session> legacyLogin(const Context& context) const;
-    Result<flo::Session> ssoLogin(const Context& context, const std::string& userID) const;
+    Result<flo::Session> ssoLogin(const Context& context) const;
     Result<flo::Session> ssoToken(const Context& context, std::string_view operation,
                                   json::Value grant) const;
-    Result<void> mayTry(const Context& context);
-    bool takeNewerSignIn();
-    flo::Session store(const flo::Session& fresh);
 
-    const std::string email;
-    const Keeper keeper;
     const std::unique_ptr<http::Client> web;
 
-    driver::Renewal auth;
-    std::string password;          // guarded by `auth`
-    driver::SignInPause refusals;  // also guarded by `auth`
-
-    mutable Mutex mutex;
-    flo::Session session GUARDED_BY(mutex);
-    std::optional<MonoTime> pinged GUARDED_BY(mutex);
+    Turns turns;  // guards the members below; one renewal serves all callers
+    driver::SavedAccess<Login> login;
+    driver::SignInPause refusals;
+    std::optional<MonoTime> pinged;
 };
 
 }  // namespace tarnwel::flo

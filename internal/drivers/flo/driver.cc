@@ -74,7 +74,9 @@ Result<cards::StepResult> submit(const Context& context, const World& world,
     const auto picked = form.Get("valve");
     const auto mode = ValveMode(picked);
     if (!mode) return Error("pick what the Home app may do to the valve");
-    const bool isSaved = !SavedLogin(world, std::string(Trim(form.Get("email")))).Email.empty();
+    const auto accounts = Accounts.Load(world).value_or(std::vector<Account>());
+    const auto key = LowerCase(Trim(form.Get("email")));
+    const bool isSaved = std::ranges::count(accounts, key, &Account::Key) > 0;
 
     cards::StepResult result;
     const auto noteSkipped = [&](const std::string& line) {
@@ -143,7 +145,8 @@ Result<driver::Running> start(const driver::Env& env) {
     driver::Running running;
     std::set<std::string> started;
     for (const auto& account : saved) {
-        auto& client = running.Objects.Make<Client>(env, account, KeeperOf(env, account.Email));
+        auto& client = running.Objects.Make<Client>(
+            env, driver::SavedAccess<Login>(env, Accounts, account, &Account::Key));
         for (const auto& device : account.Devices) {
             if (device.Kind() == Kind::Unknown) continue;
             if (!started.insert(device.ID).second) {

@@ -68,10 +68,11 @@ protected:
 
 TEST_F(Flo, OneRefreshServesAllCallers) {
     tell("");
-    Session saved;
+    home.SetAccounts(R"({"flo":[{"email":"e","session":
+        {"token":"old","refresh":"r","user_id":"u","sso":true}}]})");
+    const auto account = Accounts.Load(home.World)->at(0);
     Client client(home.World,
-                  {.Session = {.Token = "old", .Refresh = "r", .UserID = "u", .SSO = true}},
-                  {.Save = [&](const Session& session) { saved = session; }});
+                  driver::SavedAccess<Login>(home.World, Accounts, account, &Account::Key));
     std::vector<Thread> callers;
     for (int i = 0; i < 5; i++) {
         callers.emplace_back("caller", [&] { EXPECT_TRUE(client.Device(context, "d")); });
@@ -79,19 +80,20 @@ TEST_F(Flo, OneRefreshServesAllCallers) {
     callers.clear();
     EXPECT_EQ(asked(tokens), 1);
     EXPECT_EQ(home.Web.Requests().back().Headers.Get("Authorization"), "Bearer new");
+    const auto saved = Accounts.Load(home.World)->at(0).Session;
     EXPECT_EQ(saved.Refresh, "r");
     EXPECT_EQ(saved.Expires, home.Clock.Now().Wall + 59min);
 }
 
 TEST_F(Flo, ARefusedPasswordIsTriedLessAndLess) {
-    Client client(home.World, {});
+    Client client(home.World, Login());
     home.Web.Answer(tokens, Reply("", 500));
-    EXPECT_EQ(client.Login(context).error().Text(),
+    EXPECT_EQ(client.Session(context).error().Text(),
               "flo: Moen SSO login: HTTP 500 (the legacy login: flo: login: HTTP 401)");
 
     home.Web.Answer(tokens, Reply("", 400));
     for (const auto pause : {15min, 30min, 60min, 120min, 240min, 240min}) {
-        EXPECT_EQ(client.Login(context).error().Text(), "flo: Moen SSO login: HTTP 400");
+        EXPECT_EQ(client.Session(context).error().Text(), "flo: Moen SSO login: HTTP 400");
         home.Web.TakeRequests();
         home.Clock.Advance(pause - 10min);
         EXPECT_TRUE(BadLogin(client.Device(context, "d").error()));
@@ -103,10 +105,10 @@ TEST_F(Flo, ARefusedPasswordIsTriedLessAndLess) {
 TEST_F(Flo, AfterTooManyTriesItPausesAsAfterARefusal) {
     const int cases[][2] = {{401, 429}, {429, 400}, {429, 503}};  // the older sign-in, the newer
     for (const auto& [older, newer] : cases) {
-        Client client(home.World, {});
+        Client client(home.World, Login());
         home.Web.Answer(legacy, Reply("", older));
         home.Web.Answer(tokens, Reply("", newer));
-        const auto said = client.Login(context).error().Text();
+        const auto said = client.Session(context).error().Text();
         EXPECT_TRUE(said.ends_with("HTTP 429")) << said;
         home.Web.TakeRequests();
         home.Clock.Advance(14min);
@@ -125,13 +127,19 @@ TEST_F(Flo, AVoidSessionIsLeftAloneUntilAPersonSignsInAgain) {
     });
     tell("");
     Login saved{"e", "old-word", {.Refresh = "void", .UserID = "u", .SSO = true}};
-    Client client(home.World, saved, {.Load = [&] { return saved; }});
+    Client client(home.World, {saved, [&] { return saved; }});
     for (int minute = 0; minute < 60; minute++, home.Clock.Advance(1min)) {
         EXPECT_TRUE(BadLogin(client.Device(context, "d").error()));
     }
     EXPECT_EQ(asked(tokens), 6);  // after 0, 15 and 45 minutes, the refresh token and the password
     saved.Password = "new-word";
     EXPECT_TRUE(client.Device(context, "d"));
+
+    home.Clock.Advance(1h);
+    home.Web.TakeRequests();
+    saved.Session = {.Token = "b", .Expires = home.Clock.Now().Wall + 1h, .UserID = "u"};
+    EXPECT_TRUE(client.Device(context, "d"));
+    EXPECT_EQ(asked(tokens), 0) << "the session of the newer sign-in is still valid";
 }
 
 TEST_F(Flo, OnlyAValidDocumentEndsALeak) {
