@@ -76,9 +76,9 @@ TEST(Drivers, OnlyWhatARunningOneDoesNotTakeOverNeedsARestart) {
          R"({"mac":"1","ip":"a","token":"t","fingerprint":"f"})", R"({"mac":"1","ip":"b"})"},
         {"simplisafe", R"({"user_id":1})", R"({"user_id":1,"token":{"refresh_token":"t"}})",
          R"({"user_id":1,"control":"read-only"})"},
-        {"unifiprotect", R"({"address":"a","username":"u"})",
-         R"({"address":"a","username":"v","password":"p","pin":"f"})",
-         R"({"address":"b","username":"u"})"},
+        {"unifiprotect", R"({"address":"a","username":"u","console":"n"})",
+         R"({"address":"b","username":"v","password":"p","pin":"f","console":"n"})",
+         R"({"address":"a","username":"u","console":"n","cameras":[{"id":"1"}]})"},
     };
     const auto table = Drivers();
     for (const auto& c : cases) {

@@ -88,7 +88,6 @@ Result<Bootstrap> ParseBootstrap(std::string_view text) {
 Client::Client(const driver::World& world, driver::SavedAccess<Access> known)
     : access(std::move(known)),
       refusals(refusedSignIn),
-      base(baseURL(access->Address)),
       pin(access->Pin, ErrCertificate),
       web(world.NewClient({.Limit = requestTimeout, .Trust = pin.Trust(), .Redirects = 0})) {}
 
@@ -137,7 +136,7 @@ Result<void> Client::signIn(const Context& context) {
     const auto body = json::Value::Object(
         {{"username", access->Username}, {"password", access->Password}, {"rememberMe", true}});
     TRY(const auto answer, web->Do(context, {.Method = "POST",
-                                             .Url = base + "/api/auth/login",
+                                             .Url = baseURL(access->Address) + "/api/auth/login",
                                              .Headers = {{"Content-Type", "application/json"}},
                                              .Body = json::Encode(body),
                                              .MaxBodySize = maxLoginSize}));
@@ -154,8 +153,9 @@ Result<void> Client::signIn(const Context& context) {
 }
 
 Result<std::string> Client::get(const Context& context, const std::string& path) {
-    http::ClientRequest question{
-        .Url = base + path, .Headers = {{"Cookie", cookie}}, .MaxBodySize = maxDocumentSize};
+    http::ClientRequest question{.Url = baseURL(access->Address) + path,
+                                 .Headers = {{"Cookie", cookie}},
+                                 .MaxBodySize = maxDocumentSize};
     if (!csrf.empty()) question.Headers.Set("X-CSRF-Token", csrf);
     TRY(auto answer, web->Do(context, question));
     if (answer.Status == 401) return ErrExpired;

@@ -81,7 +81,6 @@ private:
 
     driver::SavedAccess<Access> access;
     driver::SignInPause refusals;
-    const std::string base;  // of the URLs
     tls::Pin pin;
     const std::unique_ptr<http::Client> web;
 

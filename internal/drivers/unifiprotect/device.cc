@@ -16,6 +16,14 @@ std::string firmware(const std::string& text) {
     return text.find_first_not_of("0123456789.") == text.npos ? text : "";
 }
 
+// Finds a console's record. Its address may have changed.
+auto hasOneOf(std::vector<Device> cameras) {
+    return [cameras = std::move(cameras)](const Account& saved) {
+        const auto& all = saved.Cameras;
+        return std::ranges::find_first_of(all, cameras, {}, &Device::ID, &Device::ID) != all.end();
+    };
+}
+
 }  // namespace
 
 HomeCamera::HomeCamera(Device device)
@@ -56,8 +64,7 @@ void HomeCamera::Follow(const Bootstrap& bootstrap) {
 }
 
 Console::Console(const driver::World& world, const Account& account)
-    : client(world,
-             {world, Accounts, account, [](const Account& one) { return LowerCase(one.Address); }}),
+    : client(world, {world, Accounts, account, hasOneOf(account.Cameras)}),
       cameras(account.Cameras.begin(), account.Cameras.end()) {}
 
 Result<std::vector<hap::AccessoryPtr>> Console::Build(hap::IDSource& ids) {

@@ -36,9 +36,9 @@ driver::SavedEntry savedEntry(const Account& account) {
     return {.Ident = account.Address, .Label = fullName(account)};
 }
 
-// The running driver finds the record by the address.
 void forgetAccess(Account& console) {
-    static_cast<Access&>(console) = {.Address = console.Address};
+    console.Console = console.Label();  // a console without a name is called by its address
+    static_cast<Access&>(console) = {};
 }
 
 void linked(const accounts::Lists& lists, discover::Ours& ours) {

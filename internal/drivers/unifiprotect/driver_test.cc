@@ -168,6 +168,15 @@ TEST_F(Protect, ARefusedPasswordIsLeftAloneUntilTheConsoleIsAddedAgain) {
     EXPECT_EQ(home.Web.Requests().size(), 2);
 }
 
+TEST_F(Protect, AConsoleThatIsAddedAgainAtAnotherAddressIsPolledThere) {
+    start("c");
+    home.Web.Answer("https://c/proxy/", ErrTimeout);
+    home.Web.Answer("https://d/proxy/", Reply(R"({"cameras":[{"id":"A","isConnected":true}]})"));
+    home.Run({"add", "-address", "d", "-username", "u"}, "p\n");
+    EXPECT_EQ(poll(), "19=0 18=true");
+    EXPECT_EQ(text(Accounts.Load(home.World).value()), "d:A");
+}
+
 // A console also lists the cameras of a neighbour and of other makers.
 TEST_F(Protect, OnlyItsOwnCamerasAreSaved) {
     home.SetAccounts(R"({"unifiprotect":[{"address":"c","username":"u","password":"p",
