@@ -66,7 +66,7 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
     await assertIdsStay(box, phone, { label: "LG TV Attic", gone: ["Attic"] });
 });
 
-trial("a TV that fails reads as off and heals; one with another certificate is told no key", async home => {
+trial("a TV that fails reads as off and heals; a stranger at its address is told no key", async home => {
     const box = home.box({ hurry: true });
     const all = await fakesToFail(home, "lgwebos", ({ number }) => [macOf(number)], ["impostor", "refuse", "stall", "cut", "nonsense", "flood"]);
     const [impostor, ...failing] = all;
@@ -101,7 +101,10 @@ trial("a TV that fails reads as off and heals; one with another certificate is t
     assert.equal(logged(/certificate.*add.* again/), 1);
     assert.equal(logged(/polls failed/), 1);
 
-    await box.command(["lgwebos", "add", "-ip", impostor.host.address, "-mac", macOf(impostor.number), "-name", "impostor"]);
-    await box.restart();
+    const before = await keysSent(impostor.fake);
+    const den = home.host("den");
+    await den.fake("lgwebos", macOf(impostor.number));
+    await box.command(["lgwebos", "add", "-ip", den.address, "-mac", macOf(impostor.number), "-name", "impostor"]);
     await (await phone.find("impostor", "active", "television")).becomes(1);
+    assert.deepEqual(await keysSent(impostor.fake), before);
 });

@@ -53,9 +53,14 @@ trial("it is added both ways, obeys, keeps its token to itself, and keeps its id
     await box.logged(/samsungtv Den: KEY_ENTER: .*certificate changed/);
     assert.equal((await received(fake, "channel")).length, 2);
     await assertKeptSecret(box, token, "/add/samsungtv");
-    await add("Den", den, macOf(2));
-    await box.restart();
+
+    const hall = home.host("hall");
+    const moved = await hall.fake("samsungtv", macOf(2));
+    await add("Den", hall, macOf(2));
     await key.write(8);
+    await moved.heard({ key: "KEY_ENTER" });
+    await moved.ask("set", '{"power": "standby"}');
+    await active.becomes(0);
 });
 
 trial("a TV that fails reads as off, fails its keys, and heals", async home => {

@@ -2,8 +2,47 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
+#include "platform/net/wake.h"
 
 namespace tarnwel::driver::tv {
+
+// A hand-edited address may have another notation.
+std::string Account::Key() const {
+    auto digits = net::MAC(Trim(MAC));
+    std::erase(digits, ':');
+    return ID.empty() ? digits : ID;
+}
+
+void Describe(json::Fields& fields, Account& tv, std::string_view token) {
+    fields("id", tv.ID, json::OmitEmpty);
+    fields("name", tv.Name, json::OmitEmpty);
+    fields("ip", tv.IP);
+    fields("mac", tv.MAC);
+    fields(token, tv.Token, json::OmitEmpty);
+    fields("fingerprint", tv.Fingerprint, json::OmitEmpty);
+}
+
+Result<void> Check(Account& tv, std::string_view exampleIP, std::string_view exampleMAC) {
+    tv.Name = Trim(tv.Name);
+    tv.IP = Trim(tv.IP);
+    if (!IsIP(tv.IP)) return Errorf("{} isn't an IP address like {}", Quote(tv.IP), exampleIP);
+    const auto mac = net::TypedMAC(tv.MAC);
+    if (mac.empty()) return Errorf("{} isn't a MAC address like {}", Quote(tv.MAC), exampleMAC);
+    tv.MAC = mac;
+    return {};
+}
+
+void ForgetAccess(Account& tv) {
+    tv.ID = tv.Key();
+    static_cast<Access&>(tv) = {};
+}
+
+Access Latest(SavedAccess<Access> access) {
+    access.Renew();
+    auto now = *access;
+    now.IP = Trim(now.IP);
+    return now;
+}
 
 std::string DoubtMAC(std::string_view typed, std::string_view ip, std::string_view reported) {
     const auto mac = net::MAC(typed);

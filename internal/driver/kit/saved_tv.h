@@ -6,30 +6,58 @@
 #include <vector>
 
 #include "internal/driver/kit/identity.h"
-#include "internal/driver/kit/saved.h"
+#include "internal/driver/kit/saved_access.h"
 #include "platform/net/neighbors.h"
 
 // Televisions are added with a typed hardware address, since only that can turn them on.
 namespace tarnwel::driver::tv {
 
-// Saves a TV that was added, and returns the saved record. An Account has an ID, a Name, an IP, a
-// MAC, Credentials with a Fingerprint, and a Key, by which Home knows the TV.
+// How a TV is reached.
+struct Access {
+    std::string IP;
+    std::string MAC;          // turns it on
+    std::string Token;        // issued by the TV when its owner accepted us; may be empty
+    std::string Fingerprint;  // of the TV's certificate; may be empty
+
+    bool operator==(const Access&) const = default;
+};
+
+// A saved TV. Each driver has an Account of its own on top of it.
+struct Account : Access {
+    std::string Name;
+    std::string ID;  // may be empty
+
+    std::string Key() const;  // the ID, or else the digits of the MAC; Home knows the TV by it
+};
+
+// `token` names that member.
+void Describe(json::Fields& fields, Account& tv, std::string_view token);
+
+// Checks a typed or saved TV, and puts it into the form to save. The examples end the errors.
+Result<void> Check(Account& tv, std::string_view exampleIP, std::string_view exampleMAC);
+
+// For driver::Entries: a running driver takes over the whole Access.
+void ForgetAccess(Account& tv);
+
+// The access as it is saved now.
+Access Latest(SavedAccess<Access> access);
+
+// Saves a TV that was added, and returns the saved record.
 //
 // It replaces the saved TV with the same hardware address, and also one with the same IP address and
 // certificate, whose hardware address was mistyped. The key stays, and the name unless a new one is
 // given.
-template <class Account>
-Result<Account> Save(const World& world, const SavedList<Account>& list, Account tv) {
-    const auto isSame = [&](const Account& saved) {
-        const auto& certificate = saved.Credentials.Fingerprint;
+template <class TV>
+Result<TV> Save(const World& world, const SavedList<TV>& list, TV tv) {
+    const auto isSame = [&](const TV& saved) {
         return net::MAC(Trim(saved.MAC)) == net::MAC(tv.MAC) ||
-               (saved.IP == tv.IP && !certificate.empty() &&
-                certificate == tv.Credentials.Fingerprint);
+               (saved.IP == tv.IP && !saved.Fingerprint.empty() &&
+                saved.Fingerprint == tv.Fingerprint);
     };
-    TRY(list.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
+    TRY(list.Update(world, [&](std::vector<TV>& saved) -> Result<void> {
         const auto same = std::ranges::find_if(saved, isSame);
         if (same == saved.end()) {
-            while (std::ranges::count(saved, tv.Key(), &Account::Key) > 0) tv.ID = RandomID();
+            while (std::ranges::count(saved, tv.Key(), &TV::Key) > 0) tv.ID = RandomID();
             saved.push_back(tv);
             return {};
         }

@@ -8,35 +8,23 @@
 namespace tarnwel::driver::tv {
 namespace {
 
-struct account {
-    std::string ID, Name, IP, MAC;
-    struct {
-        std::string Fingerprint;
-    } Credentials;
-
-    const std::string& Key() const { return ID; }
-};
-
-void Describe(json::Fields& fields, account& one) {
-    fields("id", one.ID);
-    fields("ip", one.IP);
-    fields("mac", one.MAC);
-    fields("fingerprint", one.Credentials.Fingerprint);
-}
+struct account : Account {};
+void Describe(json::Fields& fields, account& one) { Describe(fields, one, "token"); }
 
 constexpr SavedList<account> accounts{"tv"};
 
 // A TV as text: the last digits of its ID, MAC and IP address, and its certificate.
 account parse(std::string_view text) {
-    return {.ID = std::string(text.substr(0, 1)),
-            .IP = Format("10.0.0.{}", text[2]),
-            .MAC = Format("00:00:00:00:00:0{}", text[1]),
-            .Credentials = {std::string(text.substr(3))}};
+    return {{{.IP = Format("10.0.0.{}", text[2]),
+              .MAC = Format("00:00:00:00:00:0{}", text[1]),
+              .Fingerprint = std::string(text.substr(3))},
+             "",
+             std::string(text.substr(0, 1))}};
 }
 
 std::string textOf(const account& one) {
     return Format("{}{}{}{}", one.ID.size() == 1 ? one.ID : "R", one.MAC.back(), one.IP.back(),
-                  one.Credentials.Fingerprint);
+                  one.Fingerprint);
 }
 
 TEST(SavedTV, IsKnownByItsHardwareAddressOrItsCertificate) {

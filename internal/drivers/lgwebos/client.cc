@@ -101,23 +101,21 @@ Result<Sound> soundOf(const json::Value& volume, const json::Value& muted) {
 
 }  // namespace
 
-Client::Client(std::string host, driver::SavedAccess<Credentials> known)
-    : host(std::move(host)),
-      pin(known->Fingerprint, ErrCertificateChanged),
-      credentials(std::move(known)) {}
+Client::Client(driver::SavedAccess<Access> known)
+    : pin(known->Fingerprint, ErrCertificateChanged), access(std::move(known)) {}
 
-Result<Credentials> Client::Pair(const Context& context) {
+Result<Access> Client::Pair(const Context& context) {
     TRY(const auto mine, turns.Take(context));
     TRY(connect(context, context));
-    return *credentials;
+    return *access;
 }
 
 Result<Value> Client::Request(const Context& context, std::string_view uri, const Value& payload) {
     const Scope patience(context, turnTimeout);
     TRY(const auto mine, turns.Take(patience));
     const auto ask = [&]() -> Result<Value> {
-        if (!socket) takeNewerCredentials();
-        if (credentials->Key.empty()) return ErrNotPaired;
+        if (!socket) takeNewerAccess();
+        if (access->Token.empty()) return ErrNotPaired;
         TRY(connect(context, patience));
         auto reply = exchange(context, uri, payload);
         if (!reply && !Is(reply.error(), ErrRefused)) hangUp();
@@ -152,9 +150,9 @@ void Client::Close(const Context& context) {
     hangUp();
 }
 
-void Client::takeNewerCredentials() {
-    if (!credentials.Renew()) return;
-    pin.Replace(credentials->Fingerprint);
+void Client::takeNewerAccess() {
+    if (!access.Renew()) return;
+    pin.Replace(access->Fingerprint);
     isDeclined = false;
 }
 
@@ -163,14 +161,14 @@ Result<void> Client::connect(const Context& context, const Context& patience) {
     if (isDeclined) return ErrNotAccepted;
     const Scope dialing(patience, dialTimeout);
     const auto openPort = [&](std::string_view scheme, std::string_view port) {
-        const auto address = Format("{}://{}/", scheme, net::JoinHostPort(host, port));
+        const auto address = Format("{}://{}/", scheme, net::JoinHostPort(access->IP, port));
         return open(context, dialing, address, pin);
     };
 
     auto opened = openPort("wss", securePort);
     const bool secure = opened.has_value();
     if (!secure) {
-        const Error failure(Format("lgwebos: {}: {}", host, opened.error()), opened.error(),
+        const Error failure(Format("lgwebos: {}: {}", access->IP, opened.error()), opened.error(),
                             Error(ErrUnreachable));
         // With a pin, the plain port would give our key to a host that can't show the certificate.
         if (pin.Fingerprint().empty()) opened = openPort("ws", plainPort);
@@ -183,11 +181,11 @@ Result<void> Client::connect(const Context& context, const Context& patience) {
         hangUp();
         return issued.error();
     }
-    if (!issued->empty() && *issued != credentials->Key) {
-        credentials.Learn([&](Credentials& known) { known.Key = *issued; });
+    if (!issued->empty() && *issued != access->Token) {
+        access.Learn([&](Access& known) { known.Token = *issued; });
     }
     if (secure && pin.Learn()) {
-        credentials.Learn([&](Credentials& known) { known.Fingerprint = pin.Fingerprint(); });
+        access.Learn([&](Access& known) { known.Fingerprint = pin.Fingerprint(); });
     }
     return {};
 }
@@ -196,7 +194,7 @@ Result<void> Client::connect(const Context& context, const Context& patience) {
 Result<std::string> Client::registerHere(const Context& context) {
     auto payload = Value::Object(
         {{"forcePairing", false}, {"pairingType", "PROMPT"}, {"manifest", manifest()}});
-    if (!credentials->Key.empty()) payload.Set("client-key", credentials->Key);
+    if (!access->Token.empty()) payload.Set("client-key", access->Token);
     const auto message =
         Value::Object({{"id", registrationID}, {"type", "register"}, {"payload", payload}});
 

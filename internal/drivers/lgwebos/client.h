@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/turns.h"
-#include "internal/driver/kit/saved_access.h"
+#include "internal/driver/kit/saved_tv.h"
 #include "platform/json/value.h"
 #include "platform/tls/trust.h"
 #include "platform/websocket/conn.h"
@@ -20,13 +20,7 @@ inline constexpr ErrorKind ErrRefused{"lgwebos: the TV refused"};
 inline constexpr ErrorKind ErrCertificateChanged{
     "the TV's certificate changed; add the TV again to accept the new one"};
 
-// Pairing keys. Either may be empty.
-struct Credentials {
-    std::string Key;          // issued by the TV when its owner accepted us
-    std::string Fingerprint;  // of the TV's certificate
-
-    bool operator==(const Credentials&) const = default;
-};
+using driver::tv::Access;
 
 // Speaks SSAP with one TV: JSON requests and replies over a WebSocket. It connects and registers on
 // demand, and keeps the connection while it works.
@@ -35,10 +29,10 @@ struct Credentials {
 // has declined us, calls fail without asking again, until a person has added the TV again.
 class Client {
 public:
-    Client(std::string host, driver::SavedAccess<Credentials> credentials);
+    explicit Client(driver::SavedAccess<Access> access);
 
-    // Registers and returns the credentials to save. A TV that doesn't know us asks its owner first.
-    Result<Credentials> Pair(const Context& context);
+    // Registers and returns the access to save. A TV that doesn't know us asks its owner first.
+    Result<Access> Pair(const Context& context);
     // Returns the reply's payload. Every failure but ErrRefused closes the connection. A kept
     // connection may have died unnoticed, so the request is then repeated once on a new one.
     Result<json::Value> Request(const Context& context, std::string_view uri,
@@ -49,18 +43,17 @@ public:
 
 private:
     // The caller must hold the turn.
-    void takeNewerCredentials();
+    void takeNewerAccess();
     Result<void> connect(const Context& context, const Context& patience);
     Result<std::string> registerHere(const Context& context);
     Result<json::Value> exchange(const Context& context, std::string_view uri,
                                  const json::Value& payload);
     void hangUp();
 
-    const std::string host;
     tls::Pin pin;
 
     Turns turns;  // guards the members below, from the first dial to the reply
-    driver::SavedAccess<Credentials> credentials;
+    driver::SavedAccess<Access> access;
     std::unique_ptr<ws::Conn> socket;
     uint64_t requests = 0;    // on all connections
     bool isDeclined = false;  // the owner has declined us or ignored the prompt

@@ -67,7 +67,8 @@ Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       logf(env.Logf),
       account(std::move(saved)),
-      client(account.IP, {env, Accounts, account, &Account::ID, &Account::Credentials}),
+      access(env, Accounts, account, &Account::Key),
+      client(access),
       poller(life.Time(), pollPeriod, settleTime),
       power(life, poller, {},
             {.Wake = [this] { return turnOn(); }, .TurnOff = [this] { return turnOff(); }}),
@@ -127,11 +128,12 @@ hap::ServicePtr Device::newSpeaker() {
 }
 
 Result<void> Device::turnOn() {
-    if (account.MAC.empty()) {
+    const auto to = tv::Latest(access);
+    if (to.MAC.empty()) {
         logf("lgwebos: no MAC address saved, so the TV can't be turned on");
         return {};
     }
-    return net::Wake(account.MAC, net::Address::Parse(account.IP).value_or(net::Address()));
+    return net::Wake(to.MAC, net::Address::Parse(to.IP).value_or(net::Address()));
 }
 
 // A TV that was silent isn't told, since a phone would wait for nothing.

@@ -41,6 +41,7 @@ private:
     const Context life;
     const Logf logf;
     const Account account;
+    const driver::SavedAccess<Access> access;  // as it was at the start
     Client client;
     driver::Poller poller;
 

@@ -30,7 +30,7 @@ Result<void> add(const Call& call, const World& world, const Account& typed) {
 
 void show(const Call& call, const Account& account) {
     call.Say(Format("{}  {}  {}  {}", account.NameOr("LG TV"), account.IP, account.MAC,
-                    account.Credentials.Key.empty() ? "not paired" : "paired"));
+                    account.Token.empty() ? "not paired" : "paired"));
 }
 
 Result<void> runCommand(const Call& call) {
@@ -75,9 +75,9 @@ std::vector<cards::Integration> makeCards(const World& world) {
             },
         .Submit = [world](const Context& context, int, const cards::Submitted& form,
                           cards::Carried&) -> Result<cards::StepResult> {
-            const Account typed{
-                .Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
-            TRY(const auto saved, Link(context, world, typed));
+            TRY(const auto saved,
+                Link(context, world,
+                     {{.IP = form.Get("ip"), .MAC = form.Get("mac")}, form.Get("name")}));
             return cards::StepResult{.Found = {saved.NameOr("LG TV") + " (Television)"},
                                      .Note = driver::tv::DoubtMAC(saved.MAC, saved.IP)};
         },
@@ -109,8 +109,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry,
-                                       [](Account& tv) { tv.Credentials = {}; });
+                return driver::Entries(Accounts, lists, savedEntry, driver::tv::ForgetAccess);
             },
     };
 }

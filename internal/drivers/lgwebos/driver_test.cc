@@ -132,7 +132,7 @@ TEST_F(LG, ARefusalKeepsTheConnectionAndSilenceEndsIt) {
     fakeTV tv(3000, Security::Plain);
     tv.Answer("no", R"("payload":{"returnValue":false,"errorText":"not\n\u001bever"})");
     tv.Answer("silent", "");
-    Client client("127.0.0.1", Credentials{.Key = "k1"});
+    Client client(Access{.IP = "127.0.0.1", .Token = "k1"});
     const auto outwait = [&](const char* uri, const char* heard, size_t count, Duration limit) {
         const Thread mover("clock", [&] {
             EXPECT_TRUE(tv.Heard.Await(heard, count));
@@ -253,13 +253,14 @@ TEST_F(LG, ATVThatTakesSomeSecondsToSwitchShowsNoOldInput) {
     kit::Events events(accessory());
     EXPECT_EQ(write(input, 2), "ok");
     for (const char* const next : {"hdmi2", "hdmi3"}) {
-        tv.Heard.Take();
         home.Clock.AwaitTimer(2s);
         home.Clock.Advance(2s);
-        ASSERT_TRUE(tv.Heard.Await("getVolume"));
+        const auto now = home.Clock.Now().Wall;
+        ASSERT_TRUE(kit::Eventually([&] { return status().LastOK == now; }));
         tv.Answer("getForegroundAppInfo",
                   Format(R"("payload":{{"appId":"com.webos.app.{}"}})", next));
     }
+    home.Clock.AwaitTimer(30s);
     home.Clock.Advance(30s);
     EXPECT_TRUE(events.Await("18=3"));
     EXPECT_EQ(events.Take(), "18=2 18=3");
@@ -308,14 +309,26 @@ TEST_F(LG, ATVThatRefusesByItselfIsAskedAgain) {
 
 TEST_F(LG, ADeadConnectionIsReplaced) {
     auto tv = std::make_unique<fakeTV>(3000, Security::Plain);
-    Credentials stored{.Key = "k2"};
-    Client client("127.0.0.1", {stored, [&] { return stored; }});
+    Access stored{.IP = "127.0.0.1", .Token = "k2"};
+    Client client({stored, [&] { return stored; }});
     EXPECT_TRUE(client.Request(context, "a/first"));
     tv.reset();
     tv = std::make_unique<fakeTV>(3000, Security::Plain);
-    stored.Key = "k3";  // a person has added the TV again
+    stored.Token = "k3";  // a person has added the TV again
     EXPECT_TRUE(client.Request(context, "a/second"));
     EXPECT_EQ(tv->Heard.Text(), "register \"k3\"\nsecond null\n");
+}
+
+TEST_F(LG, ATVThatIsAddedAgainAtAnotherAddressWorksAtOnce) {
+    startWithout(R"({"lgwebos":[{"id":"a823fe010203","ip":"127.0.0.2","client_key":"k1"}]})");
+    const fakeTV tv(3000, Security::Plain);
+    home.SetAccounts(saved("k2"));
+    EXPECT_EQ(write(volume, 1), "ok");
+    EXPECT_EQ(write(power, 1), "ok");
+    EXPECT_EQ(home.Log.Count("no MAC address saved"), 0);
+
+    const auto lists = home.World.File.Load();
+    EXPECT_EQ(Driver().Accounts(*lists)[0].Health, std::vector{status().Name});
 }
 
 TEST_F(LG, WithAPinOnlyTheTVGetsTheKey) {

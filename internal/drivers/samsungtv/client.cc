@@ -123,26 +123,24 @@ private:
     Thread reader;
 };
 
-Remote::Remote(std::string host, driver::SavedAccess<Credentials> known)
-    : host(std::move(host)),
-      credentials(std::move(known)),
-      pin(credentials->Fingerprint, errCertificateChanged) {}
+Remote::Remote(driver::SavedAccess<Access> known)
+    : access(std::move(known)), pin(access->Fingerprint, errCertificateChanged) {}
 
 Remote::~Remote() = default;
 
 Result<void> Remote::Press(const Context& context, std::string_view key, Duration holding) {
     TRY(const auto mine, turns.Take(Scope(context, pressTimeout)));
-    const Scope limited(context, credentials->Token.empty() ? promptTimeout : pressTimeout);
+    const Scope limited(context, access->Token.empty() ? promptTimeout : pressTimeout);
     if (kept && kept->Press(limited, key, holding)) return {};
     kept.reset();
     TRY(kept, open(limited));
     return kept->Press(limited, key, holding);
 }
 
-Result<Credentials> Remote::Knock(const Context& context) {
+Result<Access> Remote::Knock(const Context& context) {
     TRY(const auto mine, turns.Take(Scope(context, pressTimeout)));
     TRY(kept, open(Scope(context, promptTimeout)));
-    return *credentials;
+    return *access;
 }
 
 void Remote::HangUp(const Context& context) {
@@ -151,33 +149,32 @@ void Remote::HangUp(const Context& context) {
 }
 
 Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context) {
-    if (credentials.Renew()) pin.Replace(credentials->Fingerprint);
+    if (access.Renew()) pin.Replace(access->Fingerprint);
     TRY(auto conn, dial(context));
     const auto issued = awaitAcceptance(context, *conn);
     if (!issued) {
         conn->Close();
         return issued.error();
     }
-    if (!issued->empty() && *issued != credentials->Token) {
-        credentials.Learn([&](Credentials& known) { known.Token = *issued; });
+    if (!issued->empty() && *issued != access->Token) {
+        access.Learn([&](Access& known) { known.Token = *issued; });
     }
     if (pin.Learn()) {
-        credentials.Learn([&](Credentials& known) { known.Fingerprint = pin.Fingerprint(); });
+        access.Learn([&](Access& known) { known.Fingerprint = pin.Fingerprint(); });
     }
     return std::make_unique<channel>(context, std::move(conn));
 }
 
 Result<std::unique_ptr<ws::Conn>> Remote::dial(const Context& context) {
     constexpr std::string_view unreachable = "samsungtv: can't reach the TV";
-    const auto hostPort = net::JoinHostPort(host, channelPort);
+    const auto hostPort = net::JoinHostPort(Trim(access->IP), channelPort);
     auto stream = net::ConnectHostPort(context, hostPort);
     if (!stream) return Wrap(unreachable, stream.error());
     net::LimitSilence(**stream, maxSilence);
     auto secure = tls::Connect(context, *std::move(stream), {.Trust = pin.Trust()});
     if (!secure) return Wrap(unreachable, secure.error());
 
-    auto opened =
-        ws::Client(context, *std::move(secure), channelAddress(hostPort, credentials->Token));
+    auto opened = ws::Client(context, *std::move(secure), channelAddress(hostPort, access->Token));
     if (!opened) return Wrap("samsungtv: the TV's remote channel didn't open", opened.error());
     return opened;
 }

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/turns.h"
-#include "internal/driver/kit/saved_access.h"
+#include "internal/driver/kit/saved_tv.h"
 #include "platform/http/client.h"
 #include "platform/tls/trust.h"
 #include "platform/websocket/conn.h"
@@ -17,13 +17,7 @@ inline constexpr ErrorKind ErrNotAllowed{
     "samsungtv: the TV didn't allow the helper: choose Allow on the TV, or check its Device "
     "Connection Manager"};
 
-// Pairing keys. Either may be empty.
-struct Credentials {
-    std::string Token;        // issued by the TV when its owner allowed us
-    std::string Fingerprint;  // of the TV's certificate
-
-    bool operator==(const Credentials&) const = default;
-};
+using driver::tv::Access;
 
 // Presses keys. A TV that doesn't know our token asks its owner first, and newer TVs ask at every
 // connection. So a connection stays open for half a minute after the last key.
@@ -31,13 +25,13 @@ struct Credentials {
 // Any thread may call it; calls take turns. A call lasts up to 30 s, a key with a token 10 s.
 class Remote {
 public:
-    Remote(std::string host, driver::SavedAccess<Credentials> credentials);
+    explicit Remote(driver::SavedAccess<Access> access);
     ~Remote();
 
     // Clicks a key, such as "KEY_VOLUP", or holds it for that long.
     Result<void> Press(const Context& context, std::string_view key, Duration holding = {});
-    // Only asks the owner to allow us. Returns the credentials to save.
-    Result<Credentials> Knock(const Context& context);
+    // Only asks the owner to allow us. Returns the access to save.
+    Result<Access> Knock(const Context& context);
     // Closes the connection. Needed when the TV goes off: it may not close it itself, and the next
     // key would be lost.
     void HangUp(const Context& context);
@@ -49,10 +43,8 @@ private:
     Result<std::unique_ptr<channel>> open(const Context& context);
     Result<std::unique_ptr<ws::Conn>> dial(const Context& context);
 
-    const std::string host;
-
     Turns turns;  // held during a whole press; guards the members below
-    driver::SavedAccess<Credentials> credentials;
+    driver::SavedAccess<Access> access;
     tls::Pin pin;
     std::unique_ptr<channel> kept;
 };

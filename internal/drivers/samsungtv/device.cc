@@ -56,14 +56,14 @@ hap::ServicePtr newInputSource() {
 }  // namespace
 
 Device::Device(Context life, const driver::World& world, Account checked,
-               std::vector<Account> saved, std::function<std::string(std::string_view)> neighborMAC)
+               std::function<std::string(std::string_view)> neighborMAC)
     : life(std::move(life)),
-      logf(world.Logf),
+      world(world),
       account(std::move(checked)),
-      saved(std::move(saved)),
+      access(world, Accounts, account, &Account::Key),
       neighborMAC(std::move(neighborMAC)),
       web(world.NewClient(WebOptions())),
-      remote(account.IP, {world, Accounts, account, &Account::Key, &Account::Credentials}),
+      remote(access),
       poller(this->life.Time(), pollPeriod, settleTime),
       power(this->life, poller, {0, 1},
             {.Wake = [this] { return wake(); },
@@ -108,8 +108,9 @@ hap::ServicePtr Device::newSpeaker() {
 }
 
 Result<void> Device::wake() {
-    auto sent = net::Wake(account.MAC, net::Address::Parse(account.IP).value_or(net::Address()));
-    if (!sent) logf("samsungtv {}: samsungtv: wake: {}", account.Label(), sent.error());
+    const auto to = tv::Latest(access);
+    auto sent = net::Wake(to.MAC, net::Address::Parse(to.IP).value_or(net::Address()));
+    if (!sent) world.Logf("samsungtv {}: samsungtv: wake: {}", account.Label(), sent.error());
     return sent;
 }
 
@@ -126,12 +127,15 @@ Result<bool> Device::turnOff() {
 // After a power cut two TVs may have swapped their addresses. A TV on a cable still reports the
 // hardware address of its Wi-Fi, and may be saved with both.
 Result<Status> Device::readStatus(const Context& context) {
-    TRY(auto status, ReadStatus(context, *web, account.IP));
-    const auto found = status.MAC == account.MAC ? "" : neighborMAC(account.IP);
+    const auto to = tv::Latest(access);
+    const auto mac = net::MAC(Trim(to.MAC));
+    TRY(auto status, ReadStatus(context, *web, to.IP));
+    const auto found = status.MAC == mac ? "" : neighborMAC(to.IP);
+    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     const bool isAnother = std::ranges::any_of(saved, [&](const Account& other) {
-        return Trim(other.IP) != account.IP && net::MAC(Trim(other.MAC)) == found;
+        return Trim(other.IP) != to.IP && net::MAC(Trim(other.MAC)) == found;
     });
-    if (isAnother) TRY(driver::CheckIdentity(account.MAC, found));
+    if (isAnother) TRY(driver::CheckIdentity(mac, found));
     return status;
 }
 
@@ -142,7 +146,7 @@ Result<bool> Device::isOn(const Context& context) {
 
 Result<void> Device::press(std::string_view key, Duration holding) {
     if (const auto pressed = remote.Press(life, key, holding); !pressed) {
-        logf("samsungtv {}: {}: {}", account.Label(), key, pressed.error());
+        world.Logf("samsungtv {}: {}: {}", account.Label(), key, pressed.error());
         return Wrap("samsungtv", pressed.error());
     }
     poller.Wake();

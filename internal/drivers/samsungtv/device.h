@@ -4,7 +4,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "homekit/hap/builder.h"
 #include "internal/driver/kit/host.h"
@@ -19,9 +18,9 @@ namespace tarnwel::samsungtv {
 // until its key is sent.
 class Device {
 public:
-    // `checked` has passed Check. `saved` are all saved TVs. Writes end with `life`. `neighborMAC`
-    // gives the hardware address of a host on our links.
-    Device(Context life, const driver::World& world, Account checked, std::vector<Account> saved,
+    // `checked` has passed Check. Writes end with `life`. `neighborMAC` gives the hardware address of
+    // a host on our links.
+    Device(Context life, const driver::World& world, Account checked,
            std::function<std::string(std::string_view)> neighborMAC = driver::NeighborMAC);
 
     Result<hap::AccessoryPtr> Build(hap::IDSource& ids);  // once, before Run
@@ -39,9 +38,9 @@ private:
     Result<bool> isOn(const Context& context);
 
     const Context life;
-    const Logf logf;
+    const driver::World world;
     const Account account;
-    const std::vector<Account> saved;
+    const driver::SavedAccess<Access> access;  // as it was at the start
     const std::function<std::string(std::string_view)> neighborMAC;
     const std::unique_ptr<http::Client> web;
     Remote remote;

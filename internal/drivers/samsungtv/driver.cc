@@ -17,7 +17,7 @@ using driver::World;
 constexpr const char* usage =
     "usage: tarnwel-server samsungtv add [-dir d] [-name n] <ip> <mac> | list [-dir d]";
 
-Result<void> add(const Call& call, const World& world, const Account& typed) {
+Result<void> add(const Call& call, const World& world, const driver::tv::Account& typed) {
     TRY(const auto saved, Link(world, typed));
     call.Say(Format("saved {}; choose Allow on the TV if it asks", saved.Label()));
     const auto doubt = Introduce(call.Ctx, world, saved);
@@ -38,7 +38,7 @@ Result<void> runCommand(const Call& call) {
     std::string name;
     std::vector<std::string> words;
     const auto addTyped = [&](const World& world) {
-        return add(call, world, {.Name = name, .IP = words[0], .MAC = words[1]});
+        return add(call, world, {{.IP = words[0], .MAC = words[1]}, name});
     };
     const driver::Command command{
         .Name = "samsungtv",
@@ -82,9 +82,8 @@ std::vector<cards::Integration> makeCards(const World& world) {
         // The TV stays saved, whatever it answers.
         .Submit = [world](const Context& context, int, const cards::Submitted& form,
                           cards::Carried&) -> Result<cards::StepResult> {
-            const Account typed{
-                .Name = form.Get("name"), .IP = form.Get("ip"), .MAC = form.Get("mac")};
-            TRY(const auto saved, Link(world, typed));
+            TRY(const auto saved,
+                Link(world, {{.IP = form.Get("ip"), .MAC = form.Get("mac")}, form.Get("name")}));
             const auto doubt = Introduce(context, world, saved);
             if (!doubt && Is(doubt.error(), ErrNotAllowed)) return doubt.error();
             return cards::StepResult{
@@ -100,15 +99,14 @@ std::vector<cards::Integration> makeCards(const World& world) {
 Result<driver::Running> start(const driver::Env& env) {
     TRY(const auto saved, Accounts.In(env.Accounts));
     driver::Running running;
-    for (const auto& entry : saved) {
-        const auto account = Check(entry);
-        if (!account) {
-            env.Logf("samsungtv: skipping {}: {}", entry.Label(), account.error());
+    for (auto account : saved) {
+        if (const auto checked = Check(account); !checked) {
+            env.Logf("samsungtv: skipping {}: {}", account.Label(), checked.error());
             continue;
         }
-        auto& device = running.Objects.Make<Device>(env.Ctx, env, *account, saved);
+        auto& device = running.Objects.Make<Device>(env.Ctx, env, account);
         TRY(const auto accessory, device.Build(env.IDs));
-        driver::Launch(env, running, "samsungtv", account->Label(), {accessory}, device);
+        driver::Launch(env, running, "samsungtv", account.Label(), {accessory}, device);
     }
     return running;
 }
@@ -133,8 +131,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry,
-                                       [](Account& tv) { tv.Credentials = {}; });
+                return driver::Entries(Accounts, lists, savedEntry, driver::tv::ForgetAccess);
             },
     };
 }

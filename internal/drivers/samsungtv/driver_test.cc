@@ -232,8 +232,10 @@ TEST_F(Samsung, AnotherSavedTVAtItsAddressIsNotTakenForIt) {
                         kit::Reply(Format(
                             R"({{"device":{{"PowerState":"standby","wifiMac":"{}"}}}})", c.wifi)));
         const auto life = Context::Root(home.Clock);
-        const Account account{.IP = "127.0.0.1", .MAC = mine};
-        Device device(life, home.World, account, {account, {.IP = c.otherIP, .MAC = other}},
+        home.SetAccounts(
+            Format(R"({{"samsungtv":[{{"ip":"127.0.0.1","mac":"{}"}},{{"ip":"{}","mac":"{}"}}]}})",
+                   mine, c.otherIP, other));
+        Device device(life, home.World, Accounts.Load(home.World)->front(),
                       [&](std::string_view) { return c.neighbor; });
         const auto accessory = device.Build(home.IDs).value();
         std::string polled;
