@@ -11,7 +11,7 @@ struct Account : driver::tv::Account {
     std::string NameOr(const std::string& otherwise) const {
         return Name.empty() ? otherwise : Name;
     }
-    std::string Label() const { return "LG " + NameOr(ID); }
+    std::string Label() const { return "LG " + NameOr(IP); }
 };
 
 inline void Describe(json::Fields& fields, Account& tv) { Describe(fields, tv, "client_key"); }

@@ -97,6 +97,11 @@ driver::SavedEntry savedEntry(const Account& account) {
     return {.Ident = account.ID, .Label = "LG TV " + account.NameOr(account.IP)};
 }
 
+void forgetAccess(Account& tv) {
+    tv.Name = tv.Label();  // a TV without a name is called by its address
+    driver::tv::ForgetAccess(tv);
+}
+
 }  // namespace
 
 driver::Driver Driver() {
@@ -109,7 +114,7 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry, driver::tv::ForgetAccess);
+                return driver::Entries(Accounts, lists, savedEntry, forgetAccess);
             },
     };
 }

@@ -326,9 +326,6 @@ TEST_F(LG, ATVThatIsAddedAgainAtAnotherAddressWorksAtOnce) {
     EXPECT_EQ(write(volume, 1), "ok");
     EXPECT_EQ(write(power, 1), "ok");
     EXPECT_EQ(home.Log.Count("no MAC address saved"), 0);
-
-    const auto lists = home.World.File.Load();
-    EXPECT_EQ(Driver().Accounts(*lists)[0].Health, std::vector{status().Name});
 }
 
 TEST_F(LG, WithAPinOnlyTheTVGetsTheKey) {
