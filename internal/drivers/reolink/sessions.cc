@@ -63,9 +63,8 @@ private:
     // Another device may have the address now, which is silent or refuses.
     Result<ConnPtr> atKnownAddress(const Context& context) {
         TRY(mayAsk(context, access->Address));
-        TRY(auto socket, udp::ListenUDP());
-        TRY(auto stream, udp::DialUDP(Scope(context, knownAddressTimeout), std::move(socket),
-                                      access->Address, camera.UID));
+        TRY(auto stream,
+            udp::DialUDP(Scope(context, knownAddressTimeout), access->Address, camera.UID));
         const Scope limited(context, loginTimeout);
         return noting(context, access->Address, login(limited, *access, std::move(stream)));
     }
@@ -75,9 +74,7 @@ private:
         auto strangers = refusers;
         auto why = refusals.MayTry(context.Time().Now().Mono);
         for (;;) {
-            TRY(auto socket, udp::ListenUDP());
-            auto found = udp::FindUDP(context, std::move(socket), net::LocalNetworks(), camera.UID,
-                                      strangers);
+            auto found = udp::FindUDP(context, net::LocalNetworks(), camera.UID, strangers);
             if (!found) return why ? found.error() : why.error();
             const Scope limited(context, loginTimeout);
             auto conn =

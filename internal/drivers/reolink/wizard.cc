@@ -8,6 +8,7 @@
 #include "internal/drivers/reolink/protocol/device.h"
 #include "internal/drivers/reolink/udp/transport.h"
 #include "platform/net/sweep.h"
+#include "platform/net/udp.h"
 
 namespace tarnwel::reolink {
 namespace {

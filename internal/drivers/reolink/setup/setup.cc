@@ -198,8 +198,7 @@ Result<std::string> WiFiQR(const WiFi& wifi, std::string_view number) {
 
 Result<std::unique_ptr<Stream>> DialCamera(const Context& context, const Target& target) {
     if (!target.UID.empty()) {
-        TRY(auto socket, udp::ListenUDP());
-        return udp::DialUDP(context, std::move(socket), target.Addr, target.UID);
+        return udp::DialUDP(context, target.Addr, target.UID);
     }
     auto stream = net::ConnectTcp(context, {target.Addr, protocol::TcpPort});
     if (!stream) return Wrap("reolink: can't reach the camera", stream.error());
@@ -240,8 +239,7 @@ Result<Found> ProbeUDP(const Context& context, const net::Address& address, std:
 Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
                       std::string_view uid, const Passwords& passwords, const Network& network) {
     TRY(udp::CheckUID(uid));
-    TRY(auto socket, udp::ListenUDP());
-    TRY(auto found, udp::FindUDP(context, std::move(socket), networks, uid));
+    TRY(auto found, udp::FindUDP(context, networks, uid));
 
     // Uses the connection that found the camera for the first password.
     const Network reusing{.Dial = [&](const Context& within, const Target& target) {

@@ -11,6 +11,7 @@
 #include "base/thread.h"
 #include "internal/drivers/reolink/udp/link.h"
 #include "platform/crypto/random.h"
+#include "platform/net/udp.h"
 #include "platform/xml/xml.h"
 
 namespace tarnwel::reolink::udp {
@@ -205,10 +206,12 @@ Result<answer> callUntilAnswered(const Context& context, net::UdpSocket& socket,
         context.Cause());
 }
 
-Result<Found> dial(const Context& context, std::unique_ptr<net::UdpSocket> socket,
-                   const std::vector<net::Address>& hosts, const answerTest& accepts,
-                   std::string_view uid) {
+Result<Found> dial(const Context& context, const std::vector<net::Address>& hosts,
+                   const answerTest& accepts, std::string_view uid) {
     TRY(CheckUID(uid));
+    TRY(auto socket, net::UdpSocket::Open({.Bind = {net::Address::Any4()},
+                                           .Broadcast = true,
+                                           .ReceiveBuffer = receiveBufferSize}));
     TRY(const auto said, callUntilAnswered(context, *socket, hosts, accepts, uid));
     if (said.response < 0) {
         return Errorf("reolink: the camera turned the connection down ({})", said.response);
@@ -231,11 +234,6 @@ std::optional<net::Address> broadcast(const net::Prefix& network) {
 
 }  // namespace
 
-Result<std::unique_ptr<net::UdpSocket>> ListenUDP() {
-    return net::UdpSocket::Open(
-        {.Bind = {net::Address::Any4()}, .Broadcast = true, .ReceiveBuffer = receiveBufferSize});
-}
-
 Result<void> CheckUID(std::string_view uid) {
     if (uid.size() < 8 || uid.size() > 32) {
         return Error("reolink: the UID is the 16 or so letters and digits on the camera's label");
@@ -247,17 +245,15 @@ Result<void> CheckUID(std::string_view uid) {
     return {};
 }
 
-Result<std::unique_ptr<Stream>> DialUDP(const Context& context,
-                                        std::unique_ptr<net::UdpSocket> socket,
-                                        const net::Address& address, std::string_view uid) {
+Result<std::unique_ptr<Stream>> DialUDP(const Context& context, const net::Address& address,
+                                        std::string_view uid) {
     const auto isCamera = [&](const answer& said) { return said.from.Host == address; };
-    TRY(auto found, dial(context, std::move(socket), {address}, isCamera, uid));
+    TRY(auto found, dial(context, {address}, isCamera, uid));
     return std::move(found.Stream);
 }
 
-Result<Found> FindUDP(const Context& context, std::unique_ptr<net::UdpSocket> socket,
-                      const std::vector<net::Prefix>& networks, std::string_view uid,
-                      const std::vector<net::Address>& strangers) {
+Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
+                      std::string_view uid, const std::vector<net::Address>& strangers) {
     std::vector<net::Address> hosts;
     for (const auto& network : networks) {
         if (const auto all = broadcast(network)) hosts.push_back(*all);
@@ -268,7 +264,7 @@ Result<Found> FindUDP(const Context& context, std::unique_ptr<net::UdpSocket> so
         return said.response >= 0 && std::ranges::count(strangers, host) == 0 &&
                std::ranges::any_of(networks, [&](const auto& own) { return own.Contains(host); });
     };
-    return dial(context, std::move(socket), hosts, mayBeCamera, uid);
+    return dial(context, hosts, mayBeCamera, uid);
 }
 
 }  // namespace tarnwel::reolink::udp

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/stream.h"
-#include "platform/net/udp.h"
+#include "platform/net/address.h"
 
 // Battery cameras have no TCP port. We call them by the UID on their label, and then get the same
 // ordered stream of octets over UDP.
@@ -16,15 +16,11 @@
 // stream tells the camera.
 namespace tarnwel::reolink::udp {
 
-// Opens a socket for the functions below: IPv4, any port, allowed to broadcast.
-Result<std::unique_ptr<net::UdpSocket>> ListenUDP();
-
 // Checks the form of a UID. The functions below check it too, and send it unchanged.
 Result<void> CheckUID(std::string_view uid);
 
-Result<std::unique_ptr<Stream>> DialUDP(const Context& context,
-                                        std::unique_ptr<net::UdpSocket> socket,
-                                        const net::Address& address, std::string_view uid);
+Result<std::unique_ptr<Stream>> DialUDP(const Context& context, const net::Address& address,
+                                        std::string_view uid);
 
 struct Found {
     std::unique_ptr<tarnwel::Stream> Stream;
@@ -33,8 +29,7 @@ struct Found {
 
 // Calls by broadcast in all IPv4 networks of the list from /8 to /30. Any device can answer that;
 // it ignores refusals and the answers of `strangers`.
-Result<Found> FindUDP(const Context& context, std::unique_ptr<net::UdpSocket> socket,
-                      const std::vector<net::Prefix>& networks, std::string_view uid,
-                      const std::vector<net::Address>& strangers = {});
+Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
+                      std::string_view uid, const std::vector<net::Address>& strangers = {});
 
 }  // namespace tarnwel::reolink::udp

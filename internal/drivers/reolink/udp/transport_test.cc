@@ -4,6 +4,7 @@
 
 #include "base/thread.h"
 #include "internal/drivers/reolink/udp/link.h"
+#include "platform/net/udp.h"
 #include "platform/xml/xml.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
@@ -31,9 +32,7 @@ protected:
     ~Transport() override { context.Cancel(); }
 
     void dial() {
-        caller = Thread("caller", [this] {
-            dialed = DialUDP(context, ListenUDP().value(), address("127.0.0.2"), uid);
-        });
+        caller = Thread("caller", [this] { dialed = DialUDP(context, address("127.0.0.2"), uid); });
     }
     void open() {
         dial();
@@ -125,8 +124,7 @@ TEST_F(Transport, FailsWithoutAThreadForTheConnection) {
 TEST_F(Transport, FindsACameraByBroadcast) {
     Result<Found> found;
     caller = Thread("caller", [&] {
-        found = FindUDP(context, ListenUDP().value(),
-                        {{address("10.9.0.1"), 24}, {address("127.0.0.1"), 8}}, uid,
+        found = FindUDP(context, {{address("10.9.0.1"), 24}, {address("127.0.0.1"), 8}}, uid,
                         {address("127.1.0.3")});
     });
     hearCall();
@@ -140,7 +138,7 @@ TEST_F(Transport, FindsACameraByBroadcast) {
 
 TEST_F(Transport, SaysWhyItCannotCall) {
     const auto find = [&](const std::vector<net::Prefix>& networks, std::string_view label) {
-        return FindUDP(context, ListenUDP().value(), networks, label).error().Text();
+        return FindUDP(context, networks, label).error().Text();
     };
     const net::Prefix away{address("10.9.0.1"), 24};
     EXPECT_EQ(find({{away.Base, 31}, {away.Base, 7}, {address("fd00::1"), 16}}, uid),
