@@ -15,11 +15,6 @@ auto sameAs(const Account& camera) {
     return [&camera](const Account& saved) { return saved.Same(camera); };
 }
 
-// A record keeps its key, whatever else changes.
-auto recordOf(const Account& camera) {
-    return [key = camera.DeviceKey()](const Account& saved) { return saved.DeviceKey() == key; };
-}
-
 }  // namespace
 
 std::string Account::Label() const { return Name.empty() ? "Reolink" : Name; }
@@ -29,7 +24,7 @@ std::string Account::DeviceKey() const {
     return "reolink:" + (UID.empty() ? Serial : UID);
 }
 
-net::Address Account::Addr() const { return net::Address::Parse(Address).value_or(net::Address()); }
+net::Address Access::Addr() const { return net::Address::Parse(Address).value_or(net::Address()); }
 
 bool Account::Same(const Account& other) const {
     if (!UID.empty() && !other.UID.empty()) return SameIgnoringCase(UID, other.UID);
@@ -39,17 +34,18 @@ bool Account::Same(const Account& other) const {
     // Neither camera tells one. An older version didn't save the hardware address either.
     const auto hasMAC = [](const Account& camera) { return camera.Serial.find(':') != npos; };
     if (hasMAC(*this) && hasMAC(other)) return Serial == other.Serial;
-    return !HasBattery() && !other.HasBattery() && !Address.empty() && Address == other.Address;
+    return !HasBattery() && !other.HasBattery() && !Access.Address.empty() &&
+           Access.Address == other.Access.Address;
 }
 
 void Describe(json::Fields& fields, Account& account) {
     fields("uid", account.UID, json::OmitEmpty);
     fields("serial", account.Serial, json::OmitEmpty);
     fields("key", account.Key, json::OmitEmpty);
-    fields("address", account.Address);
+    fields("address", account.Access.Address);
     fields("name", account.Name, json::OmitEmpty);
     fields("model", account.Model, json::OmitEmpty);
-    fields("password", account.Password);
+    fields("password", account.Access.Password);
     fields("stream", account.Stream, json::OmitEmpty);
     fields("hook", account.Hook, json::OmitEmpty);
     fields("mail", account.Mail, json::OmitEmpty);
@@ -81,12 +77,6 @@ Account Kept(const driver::World& world, const Account& camera) {
     return found == saved.end() ? Account() : *found;
 }
 
-std::optional<Account> Recorded(const driver::World& world, const Account& camera) {
-    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
-    const auto found = std::ranges::find_if(saved, recordOf(camera));
-    return found == saved.end() ? std::nullopt : std::optional(*found);
-}
-
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
     std::vector<Account*> named;
     for (auto& account : saved) {
@@ -106,7 +96,7 @@ Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
 Result<bool> Amend(const driver::World& world, const Account& camera,
                    const std::function<void(Account&)>& edit) {
     const auto updated = Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        const auto found = std::ranges::find_if(saved, recordOf(camera));
+        const auto found = std::ranges::find(saved, camera.DeviceKey(), &Account::DeviceKey);
         if (found == saved.end()) return errUnchanged;
         const auto before = json::Encode(*found);
         edit(*found);

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,17 +13,25 @@
 // The saved cameras. A change takes effect at the next start.
 namespace tarnwel::reolink {
 
+// How a camera is reached. A running driver takes another one over: see NetDialer.
+struct Access {
+    std::string Address;   // last known
+    std::string Password;  // of the administrator
+
+    net::Address Addr() const;  // none if Address isn't valid
+    bool operator==(const Access&) const = default;
+};
+
 struct Account {
     std::string UID;     // from the label; only for a battery camera, which is reached over UDP
     std::string Serial;  // or its hardware address; an older version saved zeros, too
     // Its key in Home. Set only if the camera was set up again in another way (by address or by
     // UID), which would change the key.
     std::string Key;
-    std::string Address;  // last known address
+    reolink::Access Access;
     std::string Name;
     std::string Model;
-    std::string Password;  // of the administrator
-    std::string Stream;    // for the live view: "mainStream", or "subStream" if empty
+    std::string Stream;  // for the live view: "mainStream", or "subStream" if empty
 
     // The three ways in which it reports motion.
     std::string Hook;  // key in the web address that it calls
@@ -41,7 +48,6 @@ struct Account {
 
     std::string Label() const;  // what people see
     std::string DeviceKey() const;
-    net::Address Addr() const;  // none if Address isn't valid
     bool HasBattery() const { return !UID.empty(); }
     bool ShowsBattery() const { return HasBattery() && !OnMains; }
     bool Records() const { return !Hook.empty() || !Mail.empty() || KeepAwake || SecureVideo; }
@@ -65,8 +71,6 @@ struct SetUpCount {
 Result<void> Put(const driver::World& world, const Account& camera);
 // Returns the saved record of the same camera. Empty if there is none or the file can't be read.
 Account Kept(const driver::World& world, const Account& camera);
-// Returns the present record of a camera that was loaded earlier, if there still is one.
-std::optional<Account> Recorded(const driver::World& world, const Account& camera);
 // Finds a camera by its UID, serial number or name, as a person typed it. Fails if several have the
 // name.
 Result<Account*> Find(std::vector<Account>& saved, std::string_view typed);

@@ -166,7 +166,7 @@ Result<void> Listeners::serveMail(const Context& context) {
     world.Logf("reolink: taking mail on TCP port {} for {} camera(s) that mail of motion", MailPort,
                byMailbox.size());
     std::set<std::string> addresses;
-    for (const auto& [mailbox, camera] : byMailbox) addresses.insert(camera->Saved.Address);
+    for (const auto& [mailbox, camera] : byMailbox) addresses.insert(camera->Saved.Access.Address);
     const mailin::Config config{
         .Domain = std::string(mailDomain),
         .Password = mailPassword.Get(),

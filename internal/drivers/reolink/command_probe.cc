@@ -235,8 +235,7 @@ struct probe {
             say(videoText(info));
         }
         if (asked.sharper.empty()) return {};
-        const Account camera{
-            .UID = target.UID, .Address = target.Addr.Text(), .Password = password};
+        const Account camera{.UID = target.UID, .Access = {target.Addr.Text(), password}};
         return probeSharper(context, routes.To(camera), asked.sharper,
                             [this](const std::string& line) { say(line); });
     }

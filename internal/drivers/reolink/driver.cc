@@ -26,25 +26,6 @@ bool remember(const driver::World& world, const Account& camera,
     return changed.value_or(false);
 }
 
-driver::SavedAccess<Access> accessTo(const driver::World& world, const Account& camera) {
-    const auto in = [setUps = world.Shared.Of<SetUpCount>()](const Account& saved) {
-        return Access{saved.Addr(), saved.Password, setUps->Value};
-    };
-    const auto load = [=]() -> std::optional<Access> {
-        const auto saved = Recorded(world, camera);
-        if (!saved) return std::nullopt;
-        return in(*saved);
-    };
-    const auto save = [=](const auto& edit) {
-        return remember(world, camera, [&](Account& saved) {
-            auto access = in(saved);
-            edit(access);
-            saved.Address = access.Address.Text();
-        });
-    };
-    return {in(camera), load, save};
-}
-
 AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
     const driver::World& world = env;
     const auto sized = [world, camera](const PictureSize& size) {
@@ -63,7 +44,7 @@ AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
     const auto onMains = [world, camera] {
         remember(world, camera, [](Account& saved) { saved.OnMains = true; });
     };
-    return {.Dial = OnlyTo(camera, world, NetDialer(camera, accessTo(world, camera))),
+    return {.Dial = OnlyTo(camera, world, NetDialer(camera, world)),
             .Logf = env.Logf,
             .PictureLife = camera.HasBattery() ? env.Settings.PicturePeriod : Duration(),
             .OnSize = sized,
@@ -73,7 +54,7 @@ AccessoryOptions optionsFor(const driver::Env& env, const Account& camera) {
 
 Result<Accessory*> publish(const driver::Env& env, driver::Running& running,
                            const Account& camera) {
-    if (camera.UID.empty() && camera.Addr().IsNone()) return Error("no address saved");
+    if (camera.UID.empty() && camera.Access.Addr().IsNone()) return Error("no address saved");
     if (camera.UID.empty() && camera.Serial.empty()) {
         return Error("no UID or serial number saved; set it up again");
     }
@@ -146,8 +127,7 @@ driver::SavedEntry savedEntry(const Account& camera) {
 
 // The running program also finds out its power supply and the size of its pictures.
 void forgetAccess(Account& camera) {
-    camera.Address.clear();
-    camera.Password.clear();
+    camera.Access = {};
     camera.OnMains = false;
     camera.MainWidth = camera.MainHeight = camera.MainFPS = 0;
 }

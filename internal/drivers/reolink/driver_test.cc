@@ -36,7 +36,7 @@ TEST(ReolinkAccount, SettingACameraUpAgainKeepsWhatWasLearned) {
     home.SetAccounts(R"({"reolink":[{"uid":"ABCD1234","address":"","password":"old","hook":"k",)"
                      R"("secure_video":true,"main_fps":15,"views":[{"id":1,"name":"Gate"}]}]})");
     EXPECT_EQ(Kept(home.World, {.UID = "abcd1234"}).Hook, "k");
-    ASSERT_TRUE(Put(home.World, {.UID = "abcd1234", .Serial = "7", .Password = "new"}));
+    ASSERT_TRUE(Put(home.World, {.UID = "abcd1234", .Serial = "7", .Access = {"", "new"}}));
     ASSERT_TRUE(Put(home.World, {.Serial = "8"}));
     EXPECT_EQ(home.AccountsText(),
               R"({"reolink":[{"uid":"abcd1234","serial":"7","key":"reolink:ABCD1234","address":"",)"
@@ -44,7 +44,7 @@ TEST(ReolinkAccount, SettingACameraUpAgainKeepsWhatWasLearned) {
               R"("secure_video":true,"main_fps":15,"views":[{"id":1,"name":"Gate"}]},)"
               R"({"serial":"8","address":"","password":""}]})");
 
-    const auto move = [](Account& saved) { saved.Address = "10.0.0.7"; };
+    const auto move = [](Account& saved) { saved.Access = {"10.0.0.7"}; };
     EXPECT_EQ(kit::Show(Amend(home.World, {.Serial = "8"}, move)), "true");
     EXPECT_EQ(kit::Show(Amend(home.World, {.Serial = "8"}, move)), "false");
     EXPECT_EQ(kit::Show(Amend(home.World, {.Serial = "removed"}, move)), "false");
@@ -52,8 +52,8 @@ TEST(ReolinkAccount, SettingACameraUpAgainKeepsWhatWasLearned) {
 
 // Otherwise Home would show it twice or drop its settings.
 TEST(ReolinkAccount, ACameraKeepsItsKeyWhenItIsSetUpInAnotherWay) {
-    const Account ways[] = {{.Serial = "7", .Address = "10.0.0.7"},
-                            {.UID = "abcd1234", .Serial = "7", .Address = "10.0.0.7"}};
+    const Account ways[] = {{.Serial = "7", .Access = {"10.0.0.7"}},
+                            {.UID = "abcd1234", .Serial = "7", .Access = {"10.0.0.7"}}};
     for (const bool overTheNetworkFirst : {true, false}) {
         const kit::DriverHome home(Driver());
         const auto& first = ways[overTheNetworkFirst ? 0 : 1];
@@ -70,16 +70,16 @@ TEST(ReolinkAccount, ACameraKeepsItsKeyWhenItIsSetUpInAnotherWay) {
 // Several models tell only zeros.
 TEST(ReolinkAccount, ZerosAreNoSerialNumber) {
     const std::string zeros = "00000000000000";
-    const Account cellar{.Serial = zeros, .Address = "10.0.0.7"};  // saved by an older version
+    const Account cellar{.Serial = zeros, .Access = {"10.0.0.7"}};  // saved by an older version
     const struct {
         const char* name;
         Account camera;
         bool same;
     } cases[] = {
-        {"itself, set up again", {.Serial = "ec:71:db:00:00:07", .Address = "10.0.0.7"}, true},
-        {"of the same kind", {.Serial = "ec:71:db:00:00:08", .Address = "10.0.0.8"}, false},
-        {"another model that has its address now", {.Serial = "7", .Address = "10.0.0.7"}, false},
-        {"a battery camera", {.UID = "ABCD1234", .Serial = zeros, .Address = "10.0.0.7"}, false},
+        {"itself, set up again", {.Serial = "ec:71:db:00:00:07", .Access = {"10.0.0.7"}}, true},
+        {"of the same kind", {.Serial = "ec:71:db:00:00:08", .Access = {"10.0.0.8"}}, false},
+        {"another model that has its address now", {.Serial = "7", .Access = {"10.0.0.7"}}, false},
+        {"a battery camera", {.UID = "ABCD1234", .Serial = zeros, .Access = {"10.0.0.7"}}, false},
     };
     for (const auto& c : cases) {
         const kit::DriverHome home(Driver());

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "internal/driver/kit/identity.h"
+#include "internal/driver/kit/saved_access.h"
 #include "internal/driver/kit/sign_in_pause.h"
 #include "internal/drivers/reolink/protocol/device.h"
 #include "internal/drivers/reolink/protocol/steering.h"
@@ -23,50 +24,47 @@ constexpr Backoff::Rule refusedLogin{.First = 1min, .Max = 30min};
 
 using protocol::ConnPtr;
 
-Result<ConnPtr> login(const Context& context, const Access& access,
-                      std::unique_ptr<Stream> stream) {
-    auto conn = protocol::NewConn(std::move(stream));
-    TRY(conn->Login(context, access.Password));
-    return conn;
-}
-
 // The way to one camera.
 class route {
 public:
-    route(const Account& camera, driver::SavedAccess<Access> access)
-        : camera(camera), access(std::move(access)) {}
+    route(const Account& camera, driver::SavedAccess<Access> access,
+          std::shared_ptr<const SetUpCount> setUps)
+        : camera(camera), setUps(std::move(setUps)), access(std::move(access)) {}
 
     Result<ConnPtr> Dial(const Context& context) {
         TRY(const auto mine, dialling.Take(context));
-        if (access.Renew()) refusals.End();
+        takeNewerAccess();
         if (refusals.MayTry(context.Time().Now().Mono)) refusers.clear();
         const Scope limited(context, dialTimeout);
-        auto conn = camera.HasBattery() ? overUdp(limited) : overTcp(limited);
+        auto conn = atKnownAddress(limited);
+        if (!conn && camera.HasBattery() && !limited.Ended()) conn = search(limited);
         if (conn) refusals.End();
         return conn;
     }
 
 private:
-    Result<ConnPtr> overTcp(const Context& context) {
-        if (access->Address.IsNone()) return ErrNoAddress;
-        TRY(mayAsk(context, access->Address));
-        TRY(auto stream, net::ConnectTcp(context, {access->Address, protocol::TcpPort}));
-        return noting(context, access->Address, login(context, *access, std::move(stream)));
+    // A camera that was reset may have got its old password again. So each one that is set up ends
+    // the pause.
+    void takeNewerAccess() {
+        const int count = setUps->Value;
+        const bool another = std::exchange(knownSetUps, count) != count;
+        if (access.Renew() || another) refusals.End();
     }
 
-    Result<ConnPtr> overUdp(const Context& context) {
-        if (access->Address.IsNone()) return search(context);
-        auto conn = atKnownAddress(context);
-        return conn || context.Ended() ? std::move(conn) : search(context);
-    }
-
-    // Another device may have the address now, which is silent or refuses.
     Result<ConnPtr> atKnownAddress(const Context& context) {
-        TRY(mayAsk(context, access->Address));
-        TRY(auto stream,
-            udp::DialUDP(Scope(context, knownAddressTimeout), access->Address, camera.UID));
-        const Scope limited(context, loginTimeout);
-        return noting(context, access->Address, login(limited, *access, std::move(stream)));
+        const auto address = access->Addr();
+        if (address.IsNone()) return ErrNoAddress;
+        // Another device's refusal needn't keep us from a camera that is elsewhere.
+        if (std::ranges::count(refusers, address) > 0) {
+            TRY(refusals.MayTry(context.Time().Now().Mono));
+        }
+        if (!camera.HasBattery()) {
+            TRY(auto stream, net::ConnectTcp(context, {address, protocol::TcpPort}));
+            return signIn(context, address, std::move(stream));
+        }
+        // Another device may have the address now, which is silent or refuses.
+        TRY(auto stream, udp::DialUDP(Scope(context, knownAddressTimeout), address, camera.UID));
+        return signIn(Scope(context, loginTimeout), address, std::move(stream));
     }
 
     // If it fails, returns why the last device that answered isn't the camera.
@@ -76,50 +74,42 @@ private:
         for (;;) {
             auto found = udp::FindUDP(context, net::LocalNetworks(), camera.UID, strangers);
             if (!found) return why ? found.error() : why.error();
-            const Scope limited(context, loginTimeout);
-            auto conn =
-                noting(context, found->Address, loginWithProof(limited, std::move(found->Stream)));
-            if (conn) {
-                moveTo(found->Address);
-                return conn;
-            }
             strangers.push_back(found->Address);
+            auto conn = signInWithProof(Scope(context, loginTimeout), *std::move(found));
+            if (conn) return conn;
             why = conn.error();
         }
     }
 
     // A stranger gets no logout: its known text would help him to forge an answer.
-    Result<ConnPtr> loginWithProof(const Context& context, std::unique_ptr<Stream> stream) const {
-        TRY(auto conn, login(context, *access, std::move(stream)));
+    Result<ConnPtr> signInWithProof(const Context& context, udp::Found found) {
+        TRY(auto conn, signIn(context, found.Address, std::move(found.Stream)));
         TRY(const bool genuine, protocol::IsGenuine(context, *conn, camera.Serial));
         if (!genuine) return driver::ErrStranger;
-        return conn;
-    }
-
-    void moveTo(const net::Address& address) {
-        if (address == access->Address) return;
-        access.Learn([&](Access& now) { now.Address = address; });
-    }
-
-    // Fails with the refusal during the pause after it. Another device's needn't keep us from a
-    // camera that is elsewhere.
-    Result<void> mayAsk(const Context& context, const net::Address& address) const {
-        if (std::ranges::count(refusers, address) == 0) return {};
-        return refusals.MayTry(context.Time().Now().Mono);
-    }
-    Result<ConnPtr> noting(const Context& context, const net::Address& address,
-                           Result<ConnPtr> conn) {
-        if (!conn && Is(conn.error(), protocol::ErrPassword)) {
-            refusers.push_back(address);
-            refusals.Refused(conn.error(), context.Time().Now().Mono);
+        if (found.Address != access->Addr()) {
+            access.Learn([&](Access& now) { now.Address = found.Address.Text(); });
         }
         return conn;
     }
 
+    Result<ConnPtr> signIn(const Context& context, const net::Address& address,
+                           std::unique_ptr<Stream> stream) {
+        auto conn = protocol::NewConn(std::move(stream));
+        const auto outcome = conn->Login(context, access->Password);
+        if (outcome) return conn;
+        if (Is(outcome.error(), protocol::ErrPassword)) {
+            refusers.push_back(address);
+            refusals.Refused(outcome.error(), context.Time().Now().Mono);
+        }
+        return outcome.error();
+    }
+
     const Account camera;
+    const std::shared_ptr<const SetUpCount> setUps;
 
     Turns dialling;  // guards the following
     driver::SavedAccess<Access> access;
+    int knownSetUps = setUps->Value;
     driver::SignInPause refusals{refusedLogin};
     std::vector<net::Address> refusers;  // devices that have refused the password
 };
@@ -148,13 +138,16 @@ bool brokeConnection(const Context& context, const Result<void>& outcome) {
 
 }  // namespace
 
-Dialer NetDialer(const Account& camera, driver::SavedAccess<Access> access) {
-    const auto to = std::make_shared<route>(camera, std::move(access));
-    return [to](const Context& context) { return to->Dial(context); };
+Dialer NetDialer(const Account& camera, const driver::World& world) {
+    const driver::SavedAccess<Access> access(world, Accounts, camera, &Account::DeviceKey,
+                                             &Account::Access);
+    return std::bind_front(&route::Dial,
+                           std::make_shared<route>(camera, access, world.Shared.Of<SetUpCount>()));
 }
 
 Dialer NetDialer(const Account& camera) {
-    return NetDialer(camera, Access{camera.Addr(), camera.Password});
+    return std::bind_front(&route::Dial, std::make_shared<route>(camera, camera.Access,
+                                                                 std::make_shared<SetUpCount>()));
 }
 
 Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {

@@ -3,27 +3,15 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <string>
 
 #include "base/late_work.h"
 #include "base/turns.h"
-#include "internal/driver/kit/saved_access.h"
 #include "internal/drivers/reolink/account.h"
 #include "internal/drivers/reolink/protocol/conn.h"
 
 namespace tarnwel::reolink {
 
 inline constexpr ErrorKind ErrNoAddress{"reolink: no address saved for the camera"};
-
-// How a camera is reached. It changes while the program runs, when the camera moves or somebody sets
-// it up again.
-struct Access {
-    net::Address Address;
-    std::string Password;
-    int SetUps = 0;  // cameras set up since the start: this one may have got its old password again
-
-    bool operator==(const Access&) const = default;
-};
 
 // Returns a signed-in connection. The context only limits the dialling.
 using Dialer = std::function<Result<std::unique_ptr<protocol::Conn>>(const Context&)>;
@@ -36,9 +24,9 @@ using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;
 //
 // Any thread may call it, and they dial one after another: a camera that has refused a few wrong
 // passwords refuses the right one, too. So after a refusal the dialer pauses, until somebody saves
-// another access.
-Dialer NetDialer(const Account& camera, driver::SavedAccess<Access> access);
-Dialer NetDialer(const Account& camera);  // as it is given
+// another access or sets up a camera.
+Dialer NetDialer(const Account& camera, const driver::World& world);
+Dialer NetDialer(const Account& camera);  // neither reads nor writes the saved record
 
 // The same, but fails with driver::ErrStranger if another saved camera answers: after a power cut,
 // two cameras may have swapped addresses. A camera that doesn't tell its serial number is asked

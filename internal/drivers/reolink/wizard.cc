@@ -23,8 +23,9 @@ constexpr Duration bluetoothReplyWait = 30s;
 
 // This machine's address as the camera sees it.
 Result<net::Address> localAddressTo(const Account& camera) {
-    if (camera.Addr().IsNone()) return ErrNoAddress;
-    return net::OwnAddressTo(camera.Addr());
+    const auto address = camera.Access.Addr();
+    if (address.IsNone()) return ErrNoAddress;
+    return net::OwnAddressTo(address);
 }
 
 Result<void> armHook(const Context& context, const Account& camera) {

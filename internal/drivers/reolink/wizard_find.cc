@@ -31,7 +31,11 @@ const std::string& firstOf(const std::string& wanted, const std::string& otherwi
     return wanted.empty() ? otherwise : wanted;
 }
 
+net::Address addressOf(const Account& saved) { return saved.Access.Addr(); }
+
+// A saved camera's own password is the likeliest.
 setup::Passwords withFirst(const std::string& password, setup::Passwords others) {
+    if (password.empty()) return others;
     std::erase(others, password);
     others.insert(others.begin(), password);
     return others;
@@ -121,8 +125,9 @@ Result<std::vector<Found>> wizardStep::probeAll(const setup::Passwords& password
     Threads probes;
     for (size_t i = 0; i < addresses.size(); i++) {
         const auto probe = [&, i] {
-            const auto own = std::ranges::find(saved, addresses[i], &Account::Addr);
-            const auto tried = own == saved.end() ? passwords : withFirst(own->Password, passwords);
+            const auto own = std::ranges::find(saved, addresses[i], addressOf);
+            const auto tried =
+                own == saved.end() ? passwords : withFirst(own->Access.Password, passwords);
             auto found = operations.Probe(Scope(context, probeTimeout), addresses[i], tried);
             if (found) answers[i] = *std::move(found);
         };
@@ -152,7 +157,7 @@ wizardStep::answer wizardStep::find() {
         const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
         std::erase_if(cameras, [&](const Found& camera) {
             return camera.State == State::Password &&
-                   std::ranges::count(saved, camera.Addr, &Account::Addr) > 0;
+                   std::ranges::count(saved, camera.Addr, addressOf) > 0;
         });
     }
     if (cameras.size() == 1 && cameras[0].State == State::New) {
@@ -219,10 +224,9 @@ wizardStep::answer wizardStep::onWiFi() {
 wizardStep::answer wizardStep::battery() {
     const auto& uid = state["uid"];
     const auto& password = state["camera"];
-    const auto saved = Kept(world, {.UID = uid}).Password;
-    const setup::Passwords passwords{"", password};
+    const auto saved = Kept(world, {.UID = uid});
     const auto found = operations.FindUDP(Scope(context, uidSearchTimeout), uid,
-                                          saved.empty() ? passwords : withFirst(saved, passwords));
+                                          withFirst(saved.Access.Password, {"", password}));
     if (!found) {
         return Error(
             "The helper can't find a camera with that UID on your network yet. Check the UID, wait "
@@ -257,10 +261,9 @@ wizardStep::answer wizardStep::battery() {
 wizardStep::answer wizardStep::save(const setup::Identity& identity, std::string_view summary) {
     Account camera{.UID = state["uid"],
                    .Serial = identity.Serial,
-                   .Address = identity.Addr.Text(),
+                   .Access = {identity.Addr.Text(), state["camera"]},
                    .Name = firstOf(state["name"], firstOf(identity.Model, "Reolink")),
-                   .Model = identity.Model,
-                   .Password = state["camera"]};
+                   .Model = identity.Model};
     if (camera.UID.empty() && camera.Serial.empty()) {
         return Error(
             "The camera didn't say its serial number, so the helper can't keep it apart from "

@@ -206,7 +206,7 @@ TEST_F(ReolinkWizard, ChosenCameraLeavesItsCable) {
 
     cameras.push_back(at("10.0.0.8", "SN7", State::Password));
     EXPECT_THAT(post({{"unplugged", "yes"}}), StartsWith("found: [E1: password set and on your"));
-    EXPECT_EQ(saved().Address + " " + saved().Serial, "10.0.0.8 SN7");
+    EXPECT_EQ(saved().Access.Address + " " + saved().Serial, "10.0.0.8 SN7");
 }
 
 // Real cameras refuse everything after more than three wrong passwords.
@@ -244,7 +244,7 @@ TEST_F(ReolinkWizard, ACameraWithoutASerialNumberIsFoundAgainOnTheWiFi) {
     EXPECT_THAT(post({{"unplugged", "yes"}}), HasSubstr("can't see the camera on your Wi-Fi yet"));
     cameras.push_back(at("10.0.0.8", "ec:71:db:00:00:08", State::Password));
     EXPECT_THAT(post({{"unplugged", "yes"}}), StartsWith("found: [E1: password set and on your"));
-    EXPECT_EQ(saved().Address + " " + saved().Serial, "10.0.0.8 ec:71:db:00:00:08");
+    EXPECT_EQ(saved().Access.Address + " " + saved().Serial, "10.0.0.8 ec:71:db:00:00:08");
 }
 
 TEST_F(ReolinkWizard, WiredCameraNeedsASerialNumber) {
@@ -263,7 +263,7 @@ TEST_F(ReolinkWizard, SettingUpAgainKeepsWhatStillWorks) {
     const std::string hook = "00112233445566778899aabbccddeeff";
     const std::string mail = "cam-0011223344556677";
     const Account before{.Serial = "SN7",
-                         .Address = "10.0.0.2",
+                         .Access = {"10.0.0.2"},
                          .Hook = hook,
                          .Mail = mail,
                          .Views = {{3, "Drive"}}};
@@ -292,7 +292,7 @@ TEST_F(ReolinkWizard, SettingUpAgainKeepsWhatStillWorks) {
         EXPECT_THAT(post(ready), HasSubstr(c.want));
         EXPECT_EQ(told.Hook, hook);
         EXPECT_EQ(saved().Hook + saved().Mail, c.kept);
-        EXPECT_EQ(saved().Address, "10.0.0.7");
+        EXPECT_EQ(saved().Access.Address, "10.0.0.7");
         EXPECT_EQ(saved().Views, before.Views);
     }
 }
@@ -310,7 +310,7 @@ TEST_F(ReolinkWizard, KeepingAwakeIsTheUsersChoice) {
                     AllOf(StartsWith("found: [E1: password set, on its cable"),
                           HasSubstr(choice == "off" ? "It isn't recorded" : "It's kept awake")));
         EXPECT_EQ(saved().KeepAwake, choice == "awake");
-        EXPECT_EQ(saved().Password, "secret12");
+        EXPECT_EQ(saved().Access.Password, "secret12");
     }
 }
 
