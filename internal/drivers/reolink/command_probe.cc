@@ -8,8 +8,9 @@
 #include "base/utf8.h"
 #include "base/wait.h"
 #include "internal/drivers/reolink/command.h"
+#include "internal/drivers/reolink/diagnose.h"
+#include "internal/drivers/reolink/protocol/device.h"
 #include "internal/drivers/reolink/protocol/live.h"
-#include "internal/drivers/reolink/setup/diagnose.h"
 #include "internal/drivers/reolink/source.h"
 #include "internal/drivers/reolink/udp/transport.h"
 #include "media/fmp4/access_unit.h"
@@ -93,7 +94,7 @@ std::string destinationOf(std::string_view url) {
     return OneLine(Format("{}://{}", url.substr(0, mark), host));
 }
 
-std::string videoText(const setup::VideoInfo& info) {
+std::string videoText(const VideoInfo& info) {
     auto text = Format("{}: {} {}x{} at {} fps, {} frames ({} key) {} bytes in {}, audio {}",
                        info.Stream, info.Codec, info.Width, info.Height, info.FPS, info.Frames,
                        info.KeyFrames, info.Bytes, DurationText(watchTime), Quote(info.Audio));
@@ -188,21 +189,28 @@ struct probe {
 
     Result<void> showWebhook() {
         const Scope limited(context, asked.timeout);
-        const auto hook = setup::ReadWebhook(limited, target, password, routes.Network);
-        if (!hook && !Is(hook.error(), protocol::ErrNoWebhook)) return hook.error();
-        say(hook ? Format("webhook: supported, on {}, calls {}", hook->Enable,
-                          destinationOf(hook->URL))
-                 : Format("webhook: not supported ({})", hook.error()));
-        return {};
+        return WithCamera(limited, dial, [&](const Context&, auto& conn) -> Result<void> {
+            const auto hook = protocol::ReadWebhook(limited, conn);
+            if (!hook && !Is(hook.error(), protocol::ErrNoWebhook)) return hook.error();
+            say(hook ? Format("webhook: supported, on {}, calls {}", hook->Enable,
+                              destinationOf(hook->URL))
+                     : Format("webhook: not supported ({})", hook.error()));
+            return {};
+        });
     }
 
     void showEncoding() {
         const Scope limited(context, asked.timeout);
-        const auto read = setup::ReadEncoding(limited, target, password, routes.Network);
-        const auto choices = read ? read->Choices : Result<std::string>(read.error());
-        say(Format("video settings:\n{}\nvideo choices:\n{}", read ? read->Current : "",
-                   choices.value_or("")));
-        if (!choices) say(Format("settings error: {}", choices.error()));
+        protocol::Encoding video;
+        const auto read =
+            WithCamera(limited, dial, [&](const Context&, auto& conn) -> Result<void> {
+                TRY(video, protocol::ReadEncoding(limited, conn));
+                return {};
+            });
+        if (!read) video.Choices = read.error();
+        say(Format("video settings:\n{}\nvideo choices:\n{}", video.Current,
+                   video.Choices.value_or("")));
+        if (!video.Choices) say(Format("settings error: {}", video.Choices.error()));
     }
 
     Result<void> listenAndWatch() {
@@ -222,21 +230,19 @@ struct probe {
             say(alarmText(context.Time().Now().Mono - start, event));
         };
         const Scope limited(context, asked.alarms + asked.timeout);
-        return setup::WatchAlarms(limited, target, password, asked.alarms, show, routes.Network);
+        return WatchAlarms(limited, dial, asked.alarms, show);
     }
 
     Result<void> watch() {
-        auto network = routes.Network;
-        if (asked.trace) network.Trace = [this](const std::string& line) { say("  " + line); };
+        Logf trace;
+        if (asked.trace) trace = [this](const std::string& line) { say("  " + line); };
         for (const auto stream : {protocol::SubStream, protocol::MainStream}) {
             const Scope limited(context, asked.timeout + 2 * watchTime);
-            TRY(const auto info,
-                setup::Watch(limited, target, password, stream, watchTime, network));
+            TRY(const auto info, Watch(limited, dial, stream, watchTime, trace));
             say(videoText(info));
         }
         if (asked.sharper.empty()) return {};
-        const Account camera{.UID = target.UID, .Access = {target.Addr.Text(), password}};
-        return probeSharper(context, routes.To(camera), asked.sharper,
+        return probeSharper(context, dial, asked.sharper,
                             [this](const std::string& line) { say(line); });
     }
 
@@ -246,6 +252,10 @@ struct probe {
     const setup::Target target;
     std::string password;
     const Context& context = call.Ctx;
+    const Dialer dial = [this](const Context& within) -> Result<std::unique_ptr<protocol::Conn>> {
+        TRY(auto in, setup::SignIn(within, target, {password}, routes.Network));
+        return std::move(in.Conn);
+    };
     Mutex printing = {};
 };
 

@@ -43,7 +43,6 @@ Result<std::unique_ptr<Stream>> DialCamera(const Context& context, const Target&
 struct Network {
     std::function<Result<std::unique_ptr<Stream>>(const Context&, const Target&)> Dial = DialCamera;
     http::Client* HTTP = nullptr;  // if null, each run uses its own NewAPIClient
-    Logf Trace;                    // if set, logs a live view's messages
 };
 
 enum class State : uint8_t {

@@ -4,7 +4,6 @@
 
 #include "base/thread.h"
 #include "internal/drivers/reolink/protocol/fake_camera_test.h"
-#include "internal/drivers/reolink/setup/diagnose.h"
 #include "tests/kit/http.h"
 
 namespace tarnwel::reolink::setup {
@@ -261,45 +260,6 @@ TEST(RunUDP, ChecksTheNewPasswordWithALogin) {
         if (c.logins.empty()) continue;
         EXPECT_NE(w.camera.Requests(command::Login).back().Document.find(hashOfPassword),
                   std::string::npos);
-    }
-}
-
-TEST(Diagnose, TakesAPictureEvenIfTheStreamEndsEarly) {
-    world w({status::Ok});
-    w.camera.On[command::StartLive] = [&](const FakeCamera::Request& to) {
-        w.camera.Reply(to, status::Ok, "<Preview/>");
-        w.camera.Send(
-            to.Command, 0, status::Ok,
-            kit::FromHex("31303032 20000000 80020000 68010000 000f 0000000000000000000000000000"
-                         "30306463 48323634 08000000 00000000 0000000000000000 0102030405060708"
-                         "30357762 1000 1000 fff15000000000000000000102030405"
-                         "30357762 0300 0300 aaaaaa 0000000000"
-                         "30316463 48323634 08000000 00000000 0000000000000000 0102030405060708"));
-        w.camera.Send(to.Command, 0, 500, {});
-    };
-    const auto info = Watch(w.context, {address}, password, "subStream", 5s, w.network);
-    ASSERT_TRUE(info && info->VideoErr && info->PictureErr);
-    EXPECT_EQ(Format("{} {}x{}@{}, {} frames ({} key) {} bytes, {} {} {}", info->Codec, info->Width,
-                     info->Height, info->FPS, info->Frames, info->KeyFrames, info->Bytes,
-                     info->AudioFrames, info->Audio, Hex(info->AudioHead)),
-              "H264 640x360@15, 2 frames (1 key) 16 bytes, 2 AAC fff150000000000000000001");
-    EXPECT_EQ(info->VideoErr->Text(), "reolink: the camera ended the video (500)");
-    EXPECT_EQ(info->PictureErr->Text(), "one connection too many");
-}
-
-TEST(Diagnose, ListeningFailsIfItEndsEarly) {
-    const std::pair<std::function<void(world&)>, bool> cases[] = {
-        {[](world& w) { w.clock.Advance(1s); }, true},
-        {[](world& w) { w.camera.HangUp(); }, false},
-        {[](world& w) { w.context.Cancel(); }, false},
-    };
-    for (const auto& c : cases) {
-        world w({status::Ok});
-        w.camera.Answer(command::StartAlarms, status::Ok);
-        w.camera.WhileSilent = [&] { c.first(w); };
-        const auto listened = WatchAlarms(
-            w.context, {address}, password, 30s, [](const auto&) {}, w.network);
-        EXPECT_EQ(listened.has_value(), c.second) << kit::Show(listened);
     }
 }
 
