@@ -178,9 +178,7 @@ struct probe {
         const Scope limited(context, asked.timeout);
         setup::Passwords tried{""};
         if (!password.empty()) tried.push_back(password);
-        TRY(const auto found,
-            asked.udp ? setup::ProbeUDP(limited, target.Addr, target.UID, tried, routes.Network)
-                      : setup::Probe(limited, target.Addr, tried, routes.Network));
+        TRY(const auto found, setup::Probe(limited, target, tried, routes.Network));
         say(Format("Reolink at {}: {}", found.Addr.Text(), stateText(found.State)));
         say(Format("name {}, model {}, serial {}, firmware {}", Quote(found.Name),
                    Quote(found.Model), Quote(found.Serial), Quote(found.Firmware)));

@@ -151,12 +151,8 @@ WizardOperations NetOperations() {
     return {
         .Look = setup::Find,
         .Probe = [](const auto&... given) { return setup::Probe(given...); },
+        .FindUDP = setup::FindUDP,
         .Run = [](const auto&... given) { return setup::Run(given...); },
-        .FindUDP =
-            [](const Context& context, const auto& uid, const auto& passwords) {
-                return setup::FindUDP(context, net::LocalNetworks(), uid, passwords);
-            },
-        .RunUDP = [](const auto&... given) { return setup::RunUDP(given...); },
         .Bluetooth = bluetooth::Send,
         .ArmHook = armHook,
         .ArmMail = armMail,

@@ -26,16 +26,13 @@ struct WizardOperations {
     using Text = const std::string&;
 
     std::function<Result<std::vector<net::Address>>(const Context&)> Look;
-    std::function<Result<setup::Found>(const Context&, const net::Address&,
+    std::function<Result<setup::Found>(const Context&, const setup::Target&,
                                        const setup::Passwords&)>
         Probe;
-    std::function<Result<setup::Camera>(const Context&, const net::Address&, setup::State,
+    std::function<Result<setup::Found>(const Context&, Text uid, const setup::Passwords&)> FindUDP;
+    std::function<Result<setup::Camera>(const Context&, const setup::Target&, setup::State,
                                         Text password, const setup::WiFi&)>
         Run;
-    std::function<Result<setup::Found>(const Context&, Text uid, const setup::Passwords&)> FindUDP;
-    std::function<Result<setup::Camera>(const Context&, const net::Address&, setup::State, Text uid,
-                                        Text password)>
-        RunUDP;
     std::function<Result<void>(const Context&, Text uid, const bluetooth::BLEWiFi&)> Bluetooth;
 
     // These make the camera report to its Hook or its Mail. Results are those of ArmWebhook and

@@ -41,12 +41,10 @@ setup::Passwords withFirst(const std::string& password, setup::Passwords others)
     return others;
 }
 
-std::string addressesOf(const std::vector<Found>& cameras, State state) {
-    std::string list;
-    for (const auto& camera : cameras) {
-        if (camera.State == state) list += camera.Addr.Text() + ' ';
-    }
-    return list;
+// A saved camera lets us in with its own password, but only the one in the form can set it up.
+State stateWith(const std::string& password, const Found& camera) {
+    const bool hasOther = camera.State == State::Password && camera.Password != password;
+    return hasOther ? State::Locked : camera.State;
 }
 
 Error tryAgain(const Error& failure) {
@@ -128,7 +126,7 @@ Result<std::vector<Found>> wizardStep::probeAll(const setup::Passwords& password
             const auto own = std::ranges::find(saved, addresses[i], addressOf);
             const auto tried =
                 own == saved.end() ? passwords : withFirst(own->Access.Password, passwords);
-            auto found = operations.Probe(Scope(context, probeTimeout), addresses[i], tried);
+            auto found = operations.Probe(Scope(context, probeTimeout), {addresses[i]}, tried);
             if (found) answers[i] = *std::move(found);
         };
         if (!probes.Start("reolink probe", probe)) probe();
@@ -138,9 +136,7 @@ Result<std::vector<Found>> wizardStep::probeAll(const setup::Passwords& password
     std::vector<Found> cameras;
     for (auto& found : answers) {
         if (!found) continue;
-        if (found->State == State::Password && found->Password != state["camera"]) {
-            found->State = State::Locked;
-        }
+        found->State = stateWith(state["camera"], *found);
         cameras.push_back(*std::move(found));
     }
     return cameras;
@@ -164,26 +160,25 @@ wizardStep::answer wizardStep::find() {
         return setUp(cameras[0].Addr, State::New);
     }
     state["stage"] = "choose";
-    state["new"] = addressesOf(cameras, State::New);
-    state["known"] = addressesOf(cameras, State::Password);
+    for (const auto& camera : cameras) {
+        state["offered:" + camera.Addr.Text()] = camera.State == State::New ? "new" : "known";
+    }
     return whichCamera(cameras);
 }
 
 // Sends the passwords only to an address that the form offered.
 wizardStep::answer wizardStep::choose() {
     const auto address = net::Address::Parse(form.Get("cam"));
-    const auto offered = [&](const char* list) {
-        return address && std::ranges::count(Words(state[list]), address->Text()) > 0;
-    };
-    if (offered("new")) return setUp(*address, State::New);
-    if (offered("known")) return setUp(*address, State::Password);
-    return Error("choose one of the cameras");
+    const auto offered = address ? state["offered:" + address->Text()] : "";
+    if (offered.empty()) return Error("choose one of the cameras");
+    return setUp(*address, offered == "new" ? State::New : State::Password);
 }
 
 wizardStep::answer wizardStep::setUp(const net::Address& address, State found) {
-    const auto camera = operations.Run(context, address, found, state["camera"], wifi());
+    const auto camera =
+        operations.Run(context, {address, state["uid"]}, found, state["camera"], wifi());
     if (!camera) return tryAgain(camera.error());
-    state["model"] = camera->Model;
+    state["model"] = firstOf(camera->Model, state["model"]);
     state["serial"] = firstOf(camera->Serial, state["sn:" + address.Text()]);
 
     if (camera->WiFiSet) {
@@ -234,28 +229,25 @@ wizardStep::answer wizardStep::battery() {
             "sleep, press its button or walk in front of it to wake it. If it never said it "
             "connected, start again and check the Wi-Fi name and password.");
     }
-    const bool hasOther = found->State == State::Password && found->Password != password;
-    if (found->State == State::Locked || hasOther) {
+    const auto now = stateWith(password, *found);
+    if (now == State::Locked) {
         return Error(
             "The helper found the camera, but it already has another password. Only a new camera, "
             "or one reset with its reset button, can be set up here.");
     }
-    if (found->State == State::Account) {
+    if (now == State::Account) {
         return Error(
             "The helper found the camera, but it already has another password, or it only signs in "
             "through a Reolink account, so the helper can't set it up.");
     }
-    if (found->State == State::NoLogin) {
+    if (now == State::NoLogin) {
         return Error(
             "The helper found the camera, but it can't be signed in to: it refuses the login that "
             "the helper knows.");
     }
-    const auto camera = operations.RunUDP(context, found->Addr, found->State, uid, password);
-    if (!camera) return tryAgain(camera.error());
-    return save({.Addr = found->Addr,
-                 .Model = firstOf(camera->Model, found->Model),
-                 .Serial = firstOf(camera->Serial, found->Serial)},
-                onWiFiSummary);
+    state["model"] = found->Model;
+    state["sn:" + found->Addr.Text()] = found->Serial;
+    return setUp(found->Addr, found->State);
 }
 
 wizardStep::answer wizardStep::save(const setup::Identity& identity, std::string_view summary) {

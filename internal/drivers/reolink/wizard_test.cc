@@ -39,29 +39,24 @@ protected:
                     for (const auto& camera : cameras) addresses.push_back(camera.Addr);
                     return addresses;
                 },
-            .Probe = [this](const Context&, const auto& address,
+            .Probe = [this](const Context&, const auto& target,
                             const auto& passwords) -> Result<setup::Found> {
-                const auto found = std::ranges::find(cameras, address, &setup::Found::Addr);
+                const auto found = std::ranges::find(cameras, target.Addr, &setup::Found::Addr);
                 if (found == cameras.end()) return ErrTimeout;
                 const MutexLock lock(mutex);
-                tried[address.Text()] = ListText(passwords);
+                tried[target.Addr.Text()] = ListText(passwords);
                 return *found;
             },
-            .Run =
-                [this](const Context&, const auto& address, State, const auto& password,
-                       const auto& wifi) {
-                    given +=
-                        Format("{} {} {}/{};", address.Text(), password, wifi.SSID, wifi.Password);
-                    return ran;
-                },
             .FindUDP = [this](const auto&...) -> Result<setup::Found> {
                 if (cameras.empty()) return ErrTimeout;
                 return cameras[0];
             },
-            .RunUDP =
-                [this](const Context&, const auto& address, State, const auto& uid,
-                       const auto& password) {
-                    given += Format("{} {} {};", address.Text(), uid, password);
+            .Run =
+                [this](const Context&, const auto& target, State, const auto& password,
+                       const auto& wifi) {
+                    given += Format("{}{} {} {}/{};", target.Addr.Text(),
+                                    target.UID.empty() ? "" : " " + target.UID, password, wifi.SSID,
+                                    wifi.Password);
                     return ran;
                 },
             .Bluetooth =
@@ -102,7 +97,7 @@ protected:
     std::optional<kit::CardFlow> flow;
 
     std::vector<setup::Found> cameras;
-    Result<setup::Camera> ran = setup::Camera{{.Model = "E1"}, "", false, false, false, "https"};
+    Result<setup::Camera> ran = setup::Camera{{.Model = "E1"}, false, false, false, "https"};
     Result<void> sent;
     Result<void> hooked;
     Result<bool> mailed = true;
@@ -167,9 +162,10 @@ TEST_F(ReolinkWizard, BatteryCameraGetsTheWiFiAndIsFoundByItsUID) {
     EXPECT_EQ(given + home.AccountsText(), "");
 
     cameras[0].State = State::New;
+    ran->OnWiFi = true;
     EXPECT_THAT(post(ready), AllOf(StartsWith("found: [Gate: password set and on your Wi-Fi.]"),
                                    EndsWith("Allow Recording. | pair: [Gate]")));
-    EXPECT_EQ(given, "10.0.0.7 95270000ABCDEFGH secret12;");
+    EXPECT_EQ(given, "10.0.0.7 95270000ABCDEFGH secret12 Haus/geheim 12;");
     EXPECT_THAT(told.Hook, MatchesRegex("[0-9a-f]{32}"));
     EXPECT_EQ(json::Encode(saved()),
               R"({"uid":"95270000ABCDEFGH","address":"10.0.0.7","name":"Gate","model":"E1",)"
@@ -195,7 +191,7 @@ TEST_F(ReolinkWizard, ChosenCameraLeavesItsCable) {
     ran = Error("reolink: no");
     EXPECT_EQ(post({{"cam", "10.0.0.7"}}), "error: reolink: no. Press Continue to try again");
     EXPECT_EQ(given, "10.0.0.7 secret12 Haus/geheim 12;");
-    ran = setup::Camera{{}, "", true, false, true};
+    ran = setup::Camera{{}, true, false, true};
     EXPECT_THAT(post({{"cam", "10.0.0.7"}}), EndsWith("fields: [unplugged]"));
 
     // Neither its cable's address nor another camera with the same password will do.
@@ -217,7 +213,7 @@ TEST_F(ReolinkWizard, SavedCamerasGetTheirOwnPasswordFirst) {
                at("10.0.0.7", "SN7", State::New)};
     cameras[0].Password = "hallpass1";
     begin();
-    ran = setup::Camera{{.Serial = "SN7"}, "", true, false, true};
+    ran = setup::Camera{{.Serial = "SN7"}, true, false, true};
     EXPECT_THAT(post(ready), EndsWith("fields: [unplugged]")) << "only one is new";
     EXPECT_EQ(given, "10.0.0.7 secret12 Haus/geheim 12;");
     {
@@ -238,7 +234,7 @@ TEST_F(ReolinkWizard, ACameraWithoutASerialNumberIsFoundAgainOnTheWiFi) {
     cameras = {other, at("10.0.0.7", "ec:71:db:00:00:07", State::New)};
     begin();
     post(ready);
-    ran = setup::Camera{{.Serial = "ec:71:db:00:00:07"}, "", true, false, true};
+    ran = setup::Camera{{.Serial = "ec:71:db:00:00:07"}, true, false, true};
     EXPECT_THAT(post({{"cam", "10.0.0.7"}}), EndsWith("fields: [unplugged]"));
     cameras = {other};
     EXPECT_THAT(post({{"unplugged", "yes"}}), HasSubstr("can't see the camera on your Wi-Fi yet"));

@@ -18,10 +18,7 @@ static void Describe(json::Fields& fields, DevInfo& info) {
     fields("wifi", info.WiFi);
 }
 
-static void Describe(json::Fields& fields, Link& link) {
-    fields("activeLink", link.ActiveLink);
-    fields("mac", link.MAC);
-}
+static void Describe(json::Fields& fields, Link& link) { fields("activeLink", link.ActiveLink); }
 
 namespace {
 

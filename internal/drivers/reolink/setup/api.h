@@ -19,7 +19,6 @@ struct DevInfo {
 
 struct Link {
     std::string ActiveLink;  // "LAN", "WiFi"
-    std::string MAC;
 };
 
 // Uses the JSON API on a camera's web ports, for features that its own protocol lacks. Only one

@@ -41,26 +41,6 @@ Identity identify(const Context& context, protocol::Conn& conn, const net::Addre
     return {address, version.Name, version.Model, version.Serial, version.Firmware};
 }
 
-Result<Found> probe(const Context& context, const Target& target, const Passwords& passwords,
-                    const Network& network) {
-    const auto in = SignIn(context, target, passwords, network);
-    if (!in) {
-        constexpr std::pair<const ErrorKind*, State> states[] = {
-            {&ErrLocked, State::Locked},
-            {&protocol::ErrAccountOnly, State::Account},
-            {&protocol::ErrNoLogin, State::NoLogin},
-        };
-        for (const auto& [kind, state] : states) {
-            if (Is(in.error(), *kind)) return Found{{target.Addr}, state, ""};
-        }
-        return in.error();
-    }
-    Found found{identify(context, *in->Conn, target.Addr),
-                in->Password.empty() ? State::New : State::Password, in->Password};
-    in->Conn->Logout(context);
-    return found;
-}
-
 Passwords likeliestFirst(State state, const std::string& password) {
     if (state == State::New) return {"", password};
     return {password, ""};
@@ -116,7 +96,6 @@ void readDetails(const Context& context, API& api, Camera& camera) {
         camera.HasWiFi = info->WiFi == 1;
     }
     if (const auto link = api.GetLocalLink(context)) {
-        camera.MAC = LowerCase(link->MAC);
         camera.OnWiFi = SameIgnoringCase(link->ActiveLink, "wifi");
     }
 }
@@ -225,40 +204,49 @@ Result<std::vector<net::Address>> Find(const Context& context) {
     return net::Sweep(context, hosts, protocol::TcpPort);
 }
 
-Result<Found> Probe(const Context& context, const net::Address& address, const Passwords& passwords,
+Result<Found> Probe(const Context& context, const Target& target, const Passwords& passwords,
                     const Network& network) {
-    return probe(context, {address}, passwords, network);
+    const auto in = SignIn(context, target, passwords, network);
+    if (!in) {
+        constexpr std::pair<const ErrorKind*, State> states[] = {
+            {&ErrLocked, State::Locked},
+            {&protocol::ErrAccountOnly, State::Account},
+            {&protocol::ErrNoLogin, State::NoLogin},
+        };
+        for (const auto& [kind, state] : states) {
+            if (Is(in.error(), *kind)) return Found{{target.Addr}, state, ""};
+        }
+        return in.error();
+    }
+    Found found{identify(context, *in->Conn, target.Addr),
+                in->Password.empty() ? State::New : State::Password, in->Password};
+    in->Conn->Logout(context);
+    return found;
 }
 
-Result<Found> ProbeUDP(const Context& context, const net::Address& address, std::string_view uid,
-                       const Passwords& passwords, const Network& network) {
-    TRY(udp::CheckUID(uid));
-    return probe(context, {address, std::string(uid)}, passwords, network);
-}
-
-Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
-                      std::string_view uid, const Passwords& passwords, const Network& network) {
-    TRY(udp::CheckUID(uid));
-    TRY(auto found, udp::FindUDP(context, networks, uid));
-
+Result<Found> FindUDP(const Context& context, const std::string& uid, const Passwords& passwords) {
+    TRY(auto found, udp::FindUDP(context, net::LocalNetworks(), uid));
     // Uses the connection that found the camera for the first password.
     const Network reusing{.Dial = [&](const Context& within, const Target& target) {
-        return found.Stream ? std::move(found.Stream) : network.Dial(within, target);
+        return found.Stream ? std::move(found.Stream) : DialCamera(within, target);
     }};
-    return probe(context, {found.Address, std::string(uid)}, passwords, reusing);
+    return Probe(context, {found.Address, uid}, passwords, reusing);
 }
 
-Result<Camera> Run(const Context& context, const net::Address& address, State state,
+Result<Camera> Run(const Context& context, const Target& target, State state,
                    const std::string& password, const WiFi& wifi, const Network& network) {
-    TRY(checkAtHome(address));
+    TRY(checkAtHome(target.Addr));
     TRY(protocol::CheckPlainPassword(password));
 
-    TRY(auto in, SignIn(context, {address}, likeliestFirst(state, password), network));
-    Camera camera{identify(context, *in.Conn, address)};
+    TRY(auto in, SignIn(context, target, likeliestFirst(state, password), network));
+    Camera camera{identify(context, *in.Conn, target.Addr)};
+    const bool hasBattery = !target.UID.empty();
+    camera.OnWiFi = hasBattery;
     // The web API gets the password in the clear, and any device can accept a login. So the camera
     // has to show first that it knows the password.
-    if (!in.Password.empty() && !protocol::IsGenuine(context, *in.Conn, "").value_or(false)) {
-        TRY(finishOverOwnProtocol(context, {address}, std::move(in), password, network));
+    if (hasBattery ||
+        (!in.Password.empty() && !protocol::IsGenuine(context, *in.Conn, "").value_or(false))) {
+        TRY(finishOverOwnProtocol(context, target, std::move(in), password, network));
         return camera;
     }
     openPorts(context, *in.Conn);
@@ -278,22 +266,8 @@ Result<Camera> Run(const Context& context, const net::Address& address, State st
     }
     // Some firmware has no web API, or one that never answers or refuses every login.
     const auto passwords = api ? Passwords{password, in.Password} : Passwords{in.Password};
-    TRY(auto again, SignIn(context, {address}, passwords, network));
-    TRY(finishOverOwnProtocol(context, {address}, std::move(again), password, network));
-    return camera;
-}
-
-Result<Camera> RunUDP(const Context& context, const net::Address& address, State state,
-                      std::string_view uid, const std::string& password, const Network& network) {
-    TRY(checkAtHome(address));
-    TRY(udp::CheckUID(uid));
-    TRY(protocol::CheckPlainPassword(password));
-
-    const Target target{address, std::string(uid)};
-    TRY(auto in, SignIn(context, target, likeliestFirst(state, password), network));
-    Camera camera{identify(context, *in.Conn, address)};
-    camera.OnWiFi = true;
-    TRY(finishOverOwnProtocol(context, target, std::move(in), password, network));
+    TRY(auto again, SignIn(context, target, passwords, network));
+    TRY(finishOverOwnProtocol(context, target, std::move(again), password, network));
     return camera;
 }
 

@@ -68,7 +68,6 @@ struct Found : Identity {
 };
 
 struct Camera : Identity {
-    std::string MAC;       // of the link in use, in lower case
     bool HasWiFi = false;  // a radio
     bool OnWiFi = false;
     bool WiFiSet = false;  // this run gave it the Wi-Fi, so its address will change
@@ -83,25 +82,17 @@ Result<std::vector<net::Address>> Find(const Context& context);
 // three wrong ones, a camera refuses the right one, too.
 using Passwords = std::vector<std::string>;
 
-// These change nothing.
-Result<Found> Probe(const Context& context, const net::Address& address, const Passwords& passwords,
+// These change nothing. FindUDP calls a battery camera by broadcast and probes it.
+Result<Found> Probe(const Context& context, const Target& target, const Passwords& passwords,
                     const Network& network = {});
-Result<Found> ProbeUDP(const Context& context, const net::Address& address, std::string_view uid,
-                       const Passwords& passwords, const Network& network = {});
-// Calls the battery camera by broadcast in `networks`, such as net::LocalNetworks, and probes it.
-Result<Found> FindUDP(const Context& context, const std::vector<net::Prefix>& networks,
-                      std::string_view uid, const Passwords& passwords,
-                      const Network& network = {});
+Result<Found> FindUDP(const Context& context, const std::string& uid, const Passwords& passwords);
 
-// Turns on a camera's web ports and sets its password. If the camera is on a cable and the SSID
-// isn't empty, it also gives it the Wi-Fi. That needs a web API that lets us in, which some cameras
-// lack. A run can be repeated with the same password. `state` is New or Password, as it was found.
-Result<Camera> Run(const Context& context, const net::Address& address, State state,
+// Sets a camera's password. For a plug-in camera it also turns on the web ports and, if the camera
+// is on a cable and the SSID isn't empty, gives it the Wi-Fi. That needs a web API that lets us in,
+// which some cameras lack. A run can be repeated with the same password. `state` is New or Password,
+// as it was found.
+Result<Camera> Run(const Context& context, const Target& target, State state,
                    const std::string& password, const WiFi& wifi, const Network& network = {});
-// Sets a battery camera's password.
-Result<Camera> RunUDP(const Context& context, const net::Address& address, State state,
-                      std::string_view uid, const std::string& password,
-                      const Network& network = {});
 
 struct SignedIn {
     std::unique_ptr<protocol::Conn> Conn;

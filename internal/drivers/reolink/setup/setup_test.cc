@@ -39,7 +39,7 @@ struct world {
         answer("", "{}");
         answer("Login", R"({"Token":{"name":"t"}})");
         answer("GetDevInfo", R"({"DevInfo":{"model":"","name":"Yard","wifi":1}})");
-        answer("GetLocalLink", R"({"LocalLink":{"activeLink":"LAN","mac":"EC:71"}})");
+        answer("GetLocalLink", R"({"LocalLink":{"activeLink":"LAN"}})");
     }
 
     void answer(const std::string& name, std::string_view value, int code = 0) {
@@ -51,9 +51,9 @@ struct world {
 
     std::string run() {
         const auto set =
-            Run(context, address, State::New, password, {"Haus", "geheim 12"}, network);
+            Run(context, {address}, State::New, password, {"Haus", "geheim 12"}, network);
         if (!set) return set.error().Text();
-        return Format("{} {} {} over {}{}", set->Name, set->Model, set->MAC, set->Scheme,
+        return Format("{} {} over {}{}", set->Name, set->Model, set->Scheme,
                       set->WiFiSet ? ", Wi-Fi set" : "");
     }
 
@@ -101,7 +101,7 @@ TEST(Probe, FindsHowFarACameraIsSetUp) {
     for (const auto& c : cases) {
         world w(c.logins);
         if (c.newer) w.camera.Offer += "<sigVer>v3</sigVer>";
-        const auto found = Probe(w.context, address, c.tried, w.network);
+        const auto found = Probe(w.context, {address}, c.tried, w.network);
         ASSERT_TRUE(found) << found.error();
         EXPECT_EQ(found->State, c.want);
         EXPECT_EQ(found->Name, c.name);
@@ -111,7 +111,7 @@ TEST(Probe, FindsHowFarACameraIsSetUp) {
 
 TEST(Run, GivesANewCameraItsPasswordAndWiFi) {
     world w({status::Ok});
-    EXPECT_EQ(w.run(), "Yard E1 ec:71 over https, Wi-Fi set");
+    EXPECT_EQ(w.run(), "Yard E1 over https, Wi-Fi set");
     EXPECT_EQ(w.camera.Requests(command::SetPort).size(), 4U);
     std::string bodies;
     for (const auto& request : w.web.Requests()) bodies += request.Body + '\n';
@@ -134,7 +134,7 @@ TEST(Run, ContinuesAFailedRun) {
         const char* commands;
     } cases[] = {
         {[](world& w) { w.answer("GetLocalLink", R"({"LocalLink":{"activeLink":"WiFi"}})"); },
-         "Yard E1  over https", "Login GetDevInfo GetLocalLink Logout"},
+         "Yard E1 over https", "Login GetDevInfo GetLocalLink Logout"},
         {[](world& w) { w.web.Answer(httpsLogin, tls::ErrCertificate); },
          "reolink: the camera's web API: reolink: Login: couldn't reach the camera", "Login"},
         {[](world& w) { w.answer("SetWifi", "null", 1); },
@@ -147,8 +147,8 @@ TEST(Run, ContinuesAFailedRun) {
              });
          },
          "cancelled", "Login GetDevInfo Logout"},
-        {[](world& w) { w.camera.Answer(command::SetPort, 500); },
-         "Yard E1 ec:71 over https, Wi-Fi set", "Login GetDevInfo GetLocalLink SetWifi Logout"},
+        {[](world& w) { w.camera.Answer(command::SetPort, 500); }, "Yard E1 over https, Wi-Fi set",
+         "Login GetDevInfo GetLocalLink SetWifi Logout"},
     };
     for (const auto& c : cases) {
         world w({status::Unauthorized, status::Ok});
@@ -191,7 +191,7 @@ TEST(Run, GoesOnWithoutAWebAPIThatRefusesThePassword) {
             return Result<http::Response>(kit::Reply(
                 refused ? R"([{"code":1}])" : R"([{"code":0,"value":{"Token":{"name":"t"}}}])"));
         });
-        EXPECT_EQ(w.run(), "Door E1  over ") << c.name;
+        EXPECT_EQ(w.run(), "Door E1 over ") << c.name;
         EXPECT_EQ(w.webCommands(), c.commands) << c.name;
         EXPECT_EQ(w.camera.Requests(command::SetUser).size(), c.changes) << c.name;
     }
@@ -207,16 +207,16 @@ TEST(Run, TriesTheWebPortsEightTimesAndPlainHTTPOnlyInTheLastTwo) {
         bool isNew = false;
     } cases[] = {
         // A camera without a web API.
-        {[](world& w) { w.answer("Login", "{}"); }, "Door E1  over ",
+        {[](world& w) { w.answer("Login", "{}"); }, "Door E1 over ",
          "Login Login Login Login Login Login Login Login Login Login", 7},
-        {[](world& w) { w.answer("Login", "{}"); }, "Door E1  over ",
+        {[](world& w) { w.answer("Login", "{}"); }, "Door E1 over ",
          "Login Login Login Login Login Login Login Login Login Login", 7, true},
         {[](world& w) { w.web.Answer(httpsLogin, Error("refused")); },
-         "Yard E1 ec:71 over http, Wi-Fi set",
+         "Yard E1 over http, Wi-Fi set",
          "Login Login Login Login Login Login Login Login GetDevInfo GetLocalLink SetWifi Logout",
          6},
         // HTTPS that takes requests but never answers.
-        {[](world& w) { w.web.Answer(httpsLogin, ErrTimeout); }, "Door E1  over ",
+        {[](world& w) { w.web.Answer(httpsLogin, ErrTimeout); }, "Door E1 over ",
          "Login Login Login", 2, true},
     };
     for (const auto& c : cases) {
@@ -235,7 +235,7 @@ TEST(Run, TriesTheWebPortsEightTimesAndPlainHTTPOnlyInTheLastTwo) {
     }
 }
 
-TEST(RunUDP, ChecksTheNewPasswordWithALogin) {
+TEST(Run, ChecksABatteryCamerasNewPasswordWithALogin) {
     const struct {
         std::deque<uint16_t> logins;
         const char* at;
@@ -253,8 +253,8 @@ TEST(RunUDP, ChecksTheNewPasswordWithALogin) {
     };
     for (const auto& c : cases) {
         world w(c.logins);
-        const auto set =
-            RunUDP(w.context, *net::Address::Parse(c.at), State::New, uid, password, w.network);
+        const auto set = setup::Run(w.context, {*net::Address::Parse(c.at), uid}, State::New,
+                                    password, {}, w.network);
         EXPECT_EQ(set ? set->Name : set.error().Text(), c.want);
         EXPECT_EQ(w.camera.Requests(command::SetUser).size(), c.changes);
         if (c.logins.empty()) continue;
