@@ -11,10 +11,6 @@ namespace {
 constexpr auto npos = std::string::npos;
 constexpr ErrorKind errUnchanged{"unchanged"};  // avoids a needless write to the disk
 
-auto sameAs(const Account& camera) {
-    return [&camera](const Account& saved) { return saved.Same(camera); };
-}
-
 }  // namespace
 
 std::string Account::Label() const { return Name.empty() ? "Reolink" : Name; }
@@ -58,22 +54,23 @@ void Describe(json::Fields& fields, Account& account) {
     fields("views", account.Views, json::OmitEmpty);
 }
 
-Result<void> Put(const driver::World& world, const Account& camera) {
-    TRY(Accounts.Put(world, camera, sameAs(camera), [](Account& account, const Account& saved) {
+Result<Account> Put(const driver::World& world, const Account& camera) {
+    const auto inherit = [](Account& account, const Account& saved) {
         if (account.DeviceKey() != saved.DeviceKey()) account.Key = saved.DeviceKey();
         account.SecureVideo = saved.SecureVideo;
         account.MainWidth = saved.MainWidth;
         account.MainHeight = saved.MainHeight;
         account.MainFPS = saved.MainFPS;
-        if (account.Views.empty()) account.Views = saved.Views;
-    }));
+        account.Views = saved.Views;
+    };
+    TRY(auto record, Accounts.Put(world, camera, std::bind_front(&Account::Same, camera), inherit));
     world.Shared.Of<SetUpCount>()->Value++;
-    return {};
+    return record;
 }
 
 Account Kept(const driver::World& world, const Account& camera) {
     const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
-    const auto found = std::ranges::find_if(saved, sameAs(camera));
+    const auto found = std::ranges::find_if(saved, std::bind_front(&Account::Same, camera));
     return found == saved.end() ? Account() : *found;
 }
 

@@ -265,8 +265,8 @@ wizardStep::answer wizardStep::save(const setup::Identity& identity, std::string
     const auto before = Kept(world, camera);
     camera.Hook = before.Hook;
     camera.Mail = before.Mail;
-    TRY(Put(world, camera));
-    return recording(std::move(camera), summary);
+    TRY(auto saved, Put(world, camera));
+    return recording(std::move(saved), summary);
 }
 
 }  // namespace tarnwel::reolink

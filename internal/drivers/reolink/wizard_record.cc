@@ -24,13 +24,13 @@ constexpr std::string_view fellAsleep =
 
 std::string randomDigits(size_t octets) { return Hex(crypto::SystemRandom().Octets(octets)); }
 
-cards::StepResult finished(const driver::World& world, const Account& camera,
-                           std::string_view summary, std::string_view advice) {
+cards::StepResult finished(const Account& camera, std::string_view summary,
+                           std::string_view advice) {
     return {.Found = {Format("{}: {}.", camera.Name, summary)},
             .Note = Format("Home adds each camera by itself, with the helper's setup code; Apple "
                            "Home and Pendrake then show its live view and pictures. {}",
                            advice),
-            .Pair = {{Kept(world, camera).DeviceKey(), camera.Name}}};
+            .Pair = {{camera.DeviceKey(), camera.Name}}};
 }
 
 std::string mailAdvice(bool tested) {
@@ -80,11 +80,11 @@ wizardStep::answer wizardStep::recording(Account camera, std::string_view summar
     const auto armed = operations.ArmHook(Scope(context, armTimeout), hooked);
     if (armed) {
         TRY(Put(world, hooked));
-        return finished(world, camera, summary,
+        return finished(camera, summary,
                         Format("Home can record it when it sees motion: {}", allowRecording));
     }
     auto reason = whyNoHook(armed.error());
-    if (reason.empty()) return finished(world, camera, summary, fellAsleep);
+    if (reason.empty()) return finished(camera, summary, fellAsleep);
     camera.Hook.clear();
     return recordByMail(std::move(camera), summary, std::move(reason));
 }
@@ -96,13 +96,13 @@ wizardStep::answer wizardStep::recordByMail(Account camera, std::string_view sum
     if (camera.Mail.empty()) camera.Mail = "cam-" + randomDigits(mailboxOctets);
     TRY(Put(world, camera));
     const auto tested = operations.ArmMail(Scope(context, armTimeout), camera);
-    if (tested) return finished(world, camera, summary, mailAdvice(*tested));
+    if (tested) return finished(camera, summary, mailAdvice(*tested));
 
     if (Is(tested.error(), ErrMailTaken)) {
         reason +=
             " It also sends its email alerts somewhere already, and the helper leaves those alone.";
     } else if (!Is(tested.error(), protocol::ErrNoEmail)) {
-        return finished(world, camera, summary, fellAsleep);
+        return finished(camera, summary, fellAsleep);
     }
     camera.Mail.clear();
     TRY(Put(world, camera));
@@ -126,7 +126,7 @@ wizardStep::answer wizardStep::recordChoice() {
                   "Reolink app.",
                   allowRecording)
             : "It isn't recorded, so its battery lasts; set it up here again to change that.";
-    return finished(world, *camera, state["where"], advice);
+    return finished(*camera, state["where"], advice);
 }
 
 }  // namespace tarnwel::reolink
