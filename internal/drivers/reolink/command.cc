@@ -187,7 +187,7 @@ Result<std::vector<reading>> readingsOf(std::string_view list) {
 
 // Fails only if it is useless to continue.
 Result<void> dump(const Call& call, protocol::Conn& conn, const reading& one) {
-    const auto reply = conn.Read(call.Ctx, one.channel, one.command);
+    const auto reply = conn.Ask(call.Ctx, one.channel, one.command);
     if (reply) {
         call.Say(
             Format("== {} {}: {}\n{}", one.command, one.label, reply->Status, reply->Document));

@@ -19,7 +19,6 @@ using protocol::View;
 // In the order of cards::Direction and cards::Stride.
 constexpr std::array<std::string_view, 4> directions = {"left", "right", "up", "down"};
 constexpr std::array<Duration, 3> turnTimes = {300ms, 900ms, 2s};
-constexpr int turnSpeed = 32;
 
 // The time until the camera stands still.
 constexpr Duration turnSettling = 500ms;
@@ -60,7 +59,7 @@ CameraLook Steering::Turn(const Context& context, cards::Direction direction,
     const auto word = directions.at(static_cast<size_t>(direction));
     const auto time = turnTimes.at(static_cast<size_t>(stride));
     return steer(context, [&](const Context& call, Conn& conn, CameraLook& seen) -> Result<void> {
-        TRY(protocol::Turn(call, conn, word, turnSpeed, time));
+        TRY(protocol::Turn(call, conn, word, time));
         logf("turned {}", word);
         return lookAfter(call, conn, turnSettling, size::small, seen);
     });

@@ -80,10 +80,11 @@ Result<Reply> Conn::ChannelCommand(const Context& context, uint32_t command,
     return awaitReply(context, command);
 }
 
-Result<Reply> Conn::Read(const Context& context, Channel channel, uint32_t command) {
+Result<Reply> Conn::Ask(const Context& context, Channel channel, uint32_t command,
+                        std::string_view document) {
     if (command == command::Abilities) return Abilities(context);
-    return channel == Channel::Host ? HostCommand(context, command)
-                                    : ChannelCommand(context, command);
+    return channel == Channel::Host ? HostCommand(context, command, document)
+                                    : ChannelCommand(context, command, document);
 }
 
 Result<Reply> Conn::Abilities(const Context& context) {

@@ -64,8 +64,9 @@ public:
     // `Timeout`.
     Result<Reply> ChannelCommand(const Context& context, uint32_t command,
                                  std::string_view document = "");
-    // Asks for one of the camera's documents, with a HostCommand, a ChannelCommand or Abilities.
-    Result<Reply> Read(const Context& context, Channel channel, uint32_t command);
+    // Reads or writes one of the camera's documents, with a HostCommand, a ChannelCommand or Abilities.
+    Result<Reply> Ask(const Context& context, Channel channel, uint32_t command,
+                      std::string_view document = "");
     Result<Reply> Abilities(const Context& context);
 
     // For exchanges with several replies or none. Send returns the request's id. It may run while

@@ -140,12 +140,12 @@ TEST_F(Session, FindsItsReplyAmongOthersAndAnswersKeepAlives) {
         camera.Reply(
             request, 200,
             "<V><name> Door &amp; yard </name><type>E1</type><serialNumber>7</serialNumber>"
-            "<firmwareVersion>v3</firmwareVersion><hardwareVersion/></V>");
+            "<firmwareVersion>v3</firmwareVersion></V>");
     };
     const auto version = ReadVersion(context, *conn);
     ASSERT_TRUE(version) << version.error();
-    const auto& [name, model, serial, firmware, hardware] = *version;
-    EXPECT_EQ(ListText({name, model, serial, firmware, hardware}), "[Door & yard E1 7 v3 ]");
+    const auto& [name, model, serial, firmware] = *version;
+    EXPECT_EQ(ListText({name, model, serial, firmware}), "[Door & yard E1 7 v3]");
     const auto answers = camera.Requests(command::KeepAlive);
     ASSERT_EQ(answers.size(), 62U);
     EXPECT_EQ(answers[0].Header,
@@ -285,8 +285,7 @@ TEST_F(Device, ReadsTheBattery) {
     const std::pair<const char*, const char*> cases[] = {
         {"<chargeStatus>charging</chargeStatus><batteryPercent> 57 </batteryPercent>",
          "57 charging"},
-        {"<chargeStatus>chargeComplete</chargeStatus><batteryPercent>100</batteryPercent>",
-         "100 full"},
+        {"<chargeStatus>chargeComplete</chargeStatus><batteryPercent>100</batteryPercent>", "100"},
         {"<batteryPercent>0</batteryPercent><lowPower>2</lowPower>", "0 low"},
         {"<batteryPercent>101</batteryPercent>", none},
         {"<lowPower>1</lowPower>", none},
@@ -296,8 +295,7 @@ TEST_F(Device, ReadsTheBattery) {
     for (const auto& [info, want] : cases) {
         camera.Answer(command::Battery, 200, Format("<BatteryInfo>{}</BatteryInfo>", info));
         const auto got = ReadBattery(context, *conn).map([](const Battery& b) {
-            return Format("{}{}{}{}", b.Percent, b.Charging ? " charging" : "",
-                          b.Full ? " full" : "", b.Low ? " low" : "");
+            return Format("{}{}{}", b.Percent, b.Charging ? " charging" : "", b.Low ? " low" : "");
         });
         EXPECT_EQ(got ? *got : got.error().Text(), want);
     }

@@ -25,10 +25,8 @@ Result<Battery> batteryOf(std::string_view document) {
     if (root.TextOf("BatteryInfo/batteryPercent").empty() || percent < 0 || percent > 100) {
         return Error("no batteryPercent from 0 to 100");
     }
-    const auto charge = root.TextOf("BatteryInfo/chargeStatus");
     return Battery{.Percent = static_cast<int>(percent),
-                   .Charging = charge == "charging",
-                   .Full = charge == "chargeComplete",
+                   .Charging = root.TextOf("BatteryInfo/chargeStatus") == "charging",
                    .Low = low != 0};
 }
 
@@ -45,7 +43,7 @@ std::string hardwareAddress(const Context& context, Conn& conn) {
 
 Result<std::string> videoDocument(const Context& context, Conn& conn, Channel channel,
                                   uint32_t command, std::string_view what) {
-    TRY(auto reply, conn.Read(context, channel, command));
+    TRY(auto reply, conn.Ask(context, channel, command));
     if (reply.Status == status::Ok) return std::move(reply.Document);
     return Errorf("reolink: the camera didn't say its video {} ({})", what, reply.Status);
 }
@@ -57,8 +55,7 @@ Result<Version> ReadVersion(const Context& context, Conn& conn) {
     Version version{.Name = xmlText(document, "name"),
                     .Model = xmlText(document, "type"),
                     .Serial = serialIn(document),
-                    .Firmware = xmlText(document, "firmwareVersion"),
-                    .Hardware = xmlText(document, "hardwareVersion")};
+                    .Firmware = xmlText(document, "firmwareVersion")};
     if (version.Serial.empty()) version.Serial = hardwareAddress(context, conn);
     return version;
 }

@@ -14,7 +14,6 @@ struct Version {
     // Some cameras tell no serial number, or one of only zeros. Then this is the hardware address.
     std::string Serial;
     std::string Firmware;
-    std::string Hardware;
 };
 Result<Version> ReadVersion(const Context& context, Conn& conn);
 
@@ -39,7 +38,6 @@ Result<void> SetPassword(const Context& context, Conn& conn, std::string_view pa
 struct Battery {
     int Percent = 0;
     bool Charging = false;
-    bool Full = false;
     bool Low = false;
 };
 // Fails with ErrNoBattery if the camera doesn't know the question, and with ErrRefused if it may only

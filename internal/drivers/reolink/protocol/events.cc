@@ -108,11 +108,10 @@ Result<void> SetWebhook(const Context& context, Conn& conn, std::string_view url
     if (url.find_first_of("<>&\"' \n") != std::string::npos) {
         return Error("reolink: a web address with characters the camera can't take");
     }
-    const bool enable = !url.empty();
-    const auto hook = field("enable", enable ? 1 : 0) + field("url", url) + field("verify_cert", 0);
+    const auto hook = field("enable", 1) + field("url", url) + field("verify_cert", 0);
     TRY(conn.Command(context, command::SetWebhook, body(record("HaCfg", hook))));
     TRY(const auto kept, ReadWebhook(context, conn));
-    if (kept.URL == url && kept.Enable == enable) return {};
+    if (kept.URL == url && kept.Enable) return {};
     return Error("reolink: the camera didn't keep the helper's web address");
 }
 

@@ -39,7 +39,7 @@ struct Webhook {
 };
 // Fails with ErrNoWebhook if the camera lacks the feature.
 Result<Webhook> ReadWebhook(const Context& context, Conn& conn);
-// An empty address switches the webhook off. Reads it back, and fails if the camera didn't keep it.
+// Reads it back, and fails if the camera didn't keep it.
 Result<void> SetWebhook(const Context& context, Conn& conn, std::string_view url);
 // Parses the body of a post. Fails if it names another UID than `uid`; either may be missing.
 Result<Event> ParseWebhook(std::string_view body, std::string_view uid);

@@ -114,8 +114,9 @@ TEST_F(Events, GoToAWebhookThatTheCameraKept) {
               "<body><HaCfg version=\"1.1\"><enable>1</enable><url>http://a/b</url>"
               "<verify_cert>0</verify_cert></HaCfg></body>");
     EXPECT_EQ(set("http://a/c"), "reolink: the camera didn't keep the helper's web address");
-    camera.Answer(command::GetWebhook, 200, "<HaCfg><enable>1</enable><url/></HaCfg>");
-    EXPECT_EQ(set(""), "reolink: the camera didn't keep the helper's web address");
+    camera.Answer(command::GetWebhook, 200,
+                  "<HaCfg><enable>0</enable><url>http://a/b</url></HaCfg>");
+    EXPECT_EQ(set("http://a/b"), "reolink: the camera didn't keep the helper's web address");
 
     for (const uint16_t code : {200, 405}) {
         camera.Answer(command::GetWebhook, code, "<Other/>");

@@ -16,7 +16,7 @@ Result<documents> readDocs(const Context& context, Conn& conn) {
     Result<void> silence;
     bool answered = false;
     for (const auto& doc : allDocs) {
-        auto reply = conn.Read(context, doc.channel, doc.get);
+        auto reply = conn.Ask(context, doc.channel, doc.get);
         if (reply) {
             answered = true;
             if (reply->Status == status::Ok) docs[doc] = std::move(reply->Document);
@@ -88,9 +88,7 @@ Result<void> update::write(const settingDoc& doc, std::string text,
         if (setting != current.end()) changed |= patch(text, row, *setting);
     }
     if (!changed) return {};
-    TRY(const auto reply, doc.channel == Channel::Host
-                              ? conn.HostCommand(context, doc.set, text)
-                              : conn.ChannelCommand(context, doc.set, text));
+    TRY(const auto reply, conn.Ask(context, doc.channel, doc.set, text));
     if (reply.Status != status::Ok) {
         problems.push_back(
             Format("the camera refused a change (command {} said {})", doc.set, reply.Status));

@@ -17,7 +17,7 @@ constexpr int maxTries = 20;
 constexpr auto retryDelay = 300ms;
 // The time to stop a turn after the caller's context has ended. A stop of the program waits for it.
 constexpr auto stopGrace = 1s;
-constexpr int maxSpeed = 64;
+constexpr int turnSpeed = 32;  // of 64
 constexpr size_t maxNameSize = 31;
 
 Error refused(std::string_view what, uint16_t code) {
@@ -53,28 +53,18 @@ void Describe(json::Fields& fields, View& view) {
     fields("name", view.Name);
 }
 
-Result<void> Turn(const Context& context, Conn& conn, std::string_view direction, int speed,
-                  Duration time) {
-    constexpr std::string_view directions[] = {"up", "down", "left", "right"};
-    if (std::ranges::count(directions, direction) == 0) {
-        return Error("reolink: no direction " + Quote(direction));
-    }
+Result<void> Turn(const Context& context, Conn& conn, std::string_view direction, Duration time) {
     const auto word = UpperCase(direction.substr(0, 1)).append(direction.substr(1));
-    const auto document =
-        controlXML(field("command", word) + field("speed", std::clamp(speed, 1, maxSpeed)));
+    const auto document = controlXML(field("command", word) + field("speed", turnSpeed));
     auto turned = ptzSend(context, conn, command::Steer, document, Format("to turn {}", direction));
     if (turned) turned = Sleep(context, time);
 
     // Always stops: even a failed request may have started the turn.
     Scope stopping(context.Detached());
     const EndHook hurry(context, [&] { stopping.SetLimit(stopGrace); });
-    const auto stopped = Stop(stopping, conn);
+    const auto stopped = ptzSend(stopping, conn, command::Steer,
+                                 controlXML(field("command", "Stop")), "to stop turning");
     return turned ? stopped : turned;
-}
-
-Result<void> Stop(const Context& context, Conn& conn) {
-    return ptzSend(context, conn, command::Steer, controlXML(field("command", "Stop")),
-                   "to stop turning");
 }
 
 Result<std::vector<View>> Views(const Context& context, Conn& conn) {

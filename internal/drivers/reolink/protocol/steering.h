@@ -28,11 +28,9 @@ struct View {
 };
 void Describe(json::Fields& fields, View& view);
 
-// Turns "up", "down", "left" or "right" for `time`, at a speed from 1 to 64. Always sends the stop,
-// even after a failure or the end of the context.
-Result<void> Turn(const Context& context, Conn& conn, std::string_view direction, int speed,
-                  Duration time);
-Result<void> Stop(const Context& context, Conn& conn);
+// Turns "up", "down", "left" or "right" for `time`. Always sends the stop, even after a failure or
+// the end of the context.
+Result<void> Turn(const Context& context, Conn& conn, std::string_view direction, Duration time);
 
 // Returns the saved views in the camera's order. Fails with ErrCantTurn for a fixed camera.
 Result<std::vector<View>> Views(const Context& context, Conn& conn);

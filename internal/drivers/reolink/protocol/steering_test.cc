@@ -31,28 +31,27 @@ protected:
 
 TEST_F(Steering, TurnsAndStops) {
     camera.Answer(command::Steer, 200);
-    EXPECT_EQ(Show(Turn(context, *conn, "Left", 1, 0s)), "reolink: no direction \"Left\"");
     const auto time = pass(1, 700ms);
     const auto began = clock.Now().Mono;
-    EXPECT_EQ(Show(Turn(context, *conn, "left", 100, 700ms)), "ok");
+    EXPECT_EQ(Show(Turn(context, *conn, "left", 700ms)), "ok");
     EXPECT_EQ(clock.Now().Mono - began, 700ms);
     EXPECT_EQ(camera.Heard(command::Steer),
-              control("<command>Left</command><speed>64</speed>") + stop);
+              control("<command>Left</command><speed>32</speed>") + stop);
 }
 
 TEST_F(Steering, StopsAfterARefusedTurn) {
     camera.Answer(command::Steer, 500);
-    const auto turned = Turn(context, *conn, "up", 0, 1s);
+    const auto turned = Turn(context, *conn, "up", 1s);
     EXPECT_EQ(Show(turned), "reolink: the camera refused to turn up (status 500)");
     EXPECT_TRUE(Is(turned.error(), ErrRefused));
     EXPECT_EQ(camera.Heard(command::Steer),
-              control("<command>Up</command><speed>1</speed>") + stop);
+              control("<command>Up</command><speed>32</speed>") + stop);
 }
 
 TEST_F(Steering, StopsTheTurnWithoutDelayingACancelledCaller) {
     camera.On[command::Steer] = [&](const Request&) { context.Cancel(); };
     const auto began = clock.Now().Mono;
-    EXPECT_EQ(Show(Turn(context, *conn, "down", 32, 1h)), "cancelled");
+    EXPECT_EQ(Show(Turn(context, *conn, "down", 1h)), "cancelled");
     EXPECT_TRUE(camera.Heard(command::Steer).ends_with(stop));
     EXPECT_EQ(clock.Now().Mono - began, 1s);
 }
