@@ -18,8 +18,6 @@ static void Describe(json::Fields& fields, DevInfo& info) {
     fields("wifi", info.WiFi);
 }
 
-static void Describe(json::Fields& fields, Link& link) { fields("activeLink", link.ActiveLink); }
-
 namespace {
 
 using json::Value;
@@ -51,22 +49,21 @@ struct loginToken {
 };
 void Describe(json::Fields& fields, loginToken& token) { fields("name", token.name); }
 
-// A reply's value is an object whose only member is the record.
-template <class Record>
-struct wrapped {
-    std::string_view member;
-    Record record;
+struct localLink {
+    std::string active;
 };
-template <class Record>
-void Describe(json::Fields& fields, wrapped<Record>& value) {
-    fields(value.member, value.record);
-}
+void Describe(json::Fields& fields, localLink& link) { fields("activeLink", link.active); }
 
-template <class Record>
-Result<Record> unwrap(const Value& value, std::string_view member) {
-    wrapped<Record> read{member};
-    TRY(json::Read(value, read, anyCase));
-    return read.record;
+// A reply's value is an object with one of these members.
+struct content {
+    loginToken token;
+    DevInfo info;
+    localLink link;
+};
+void Describe(json::Fields& fields, content& value) {
+    fields("Token", value.token);
+    fields("DevInfo", value.info);
+    fields("LocalLink", value.link);
 }
 
 Value under(std::string name, std::vector<json::Member> members) {
@@ -75,6 +72,13 @@ Value under(std::string name, std::vector<json::Member> members) {
 
 std::string failureOf(std::string_view command, std::string_view what) {
     return Format("reolink: {}: {}", command, what);
+}
+
+Result<content> contentOf(std::string_view command, const Result<Value>& answer) {
+    if (!answer) return answer.error();
+    content read;
+    if (json::Read(*answer, read, anyCase)) return read;
+    return Error(failureOf(command, "unexpected camera answer"));
 }
 
 Result<std::string> readBody(const Context& context, Stream& body) {
@@ -141,9 +145,11 @@ Result<void> API::Login(const Context& context, std::string_view password) {
         context, "Login",
         under("User", {{"Version", "0"}, {"password", password}, {"userName", protocol::Admin}}));
     if (!value) return Is(value.error(), errRefused) ? protocol::ErrPassword : value.error();
-    const auto given = unwrap<loginToken>(*value, "Token");
-    if (!given || given->name.empty()) return Error("reolink: the camera's login had no token");
-    token = given->name;
+    const auto given = contentOf("Login", value);
+    if (!given || given->token.name.empty()) {
+        return Error("reolink: the camera's login had no token");
+    }
+    token = given->token.name;
     return {};
 }
 
@@ -169,20 +175,14 @@ Result<void> API::SetWifi(const Context& context, const WiFi& wifi) {
     return {};
 }
 
-template <class Record>
-Result<Record> API::get(const Context& context, std::string_view command, std::string_view member) {
-    TRY(const auto value, call(context, command));
-    auto record = unwrap<Record>(value, member);
-    if (!record) return Error(failureOf(command, "unexpected camera answer"));
-    return record;
-}
-
 Result<DevInfo> API::GetDevInfo(const Context& context) {
-    return get<DevInfo>(context, "GetDevInfo", "DevInfo");
+    TRY(const auto read, contentOf("GetDevInfo", call(context, "GetDevInfo")));
+    return read.info;
 }
 
-Result<Link> API::GetLocalLink(const Context& context) {
-    return get<Link>(context, "GetLocalLink", "LocalLink");
+Result<std::string> API::GetActiveLink(const Context& context) {
+    TRY(const auto read, contentOf("GetLocalLink", call(context, "GetLocalLink")));
+    return read.link.active;
 }
 
 Result<Value> API::call(const Context& context, std::string_view command, Value parameters) {

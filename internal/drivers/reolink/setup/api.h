@@ -17,10 +17,6 @@ struct DevInfo {
     int64_t WiFi = 0;  // 1 if it has Wi-Fi
 };
 
-struct Link {
-    std::string ActiveLink;  // "LAN", "WiFi"
-};
-
 // Uses the JSON API on a camera's web ports, for features that its own protocol lacks. Only one
 // thread may use it at a time. The token is part of the URL, so errors never wrap the HTTP client's
 // error, which could reveal it. A changed certificate gives tls::ErrCertificate.
@@ -38,11 +34,9 @@ public:
                              std::string_view newPassword);
     Result<void> SetWifi(const Context& context, const WiFi& wifi);
     Result<DevInfo> GetDevInfo(const Context& context);
-    Result<Link> GetLocalLink(const Context& context);
+    Result<std::string> GetActiveLink(const Context& context);  // "LAN" or "WiFi"
 
 private:
-    template <class Record>
-    Result<Record> get(const Context& context, std::string_view command, std::string_view member);
     Result<json::Value> call(const Context& context, std::string_view command,
                              json::Value parameters = json::Value::Object());
     Result<json::Value> post(const Context& context, std::string_view command,

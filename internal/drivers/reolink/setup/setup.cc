@@ -95,8 +95,8 @@ void readDetails(const Context& context, API& api, Camera& camera) {
         }
         camera.HasWiFi = info->WiFi == 1;
     }
-    if (const auto link = api.GetLocalLink(context)) {
-        camera.OnWiFi = SameIgnoringCase(link->ActiveLink, "wifi");
+    if (const auto link = api.GetActiveLink(context)) {
+        camera.OnWiFi = SameIgnoringCase(*link, "wifi");
     }
 }
 
