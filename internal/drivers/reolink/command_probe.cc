@@ -1,7 +1,6 @@
 // "reolink probe": shows which camera is at an address and what it sends. It changes nothing on the
 // camera.
 
-#include "base/join.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/time_text.h"
@@ -10,6 +9,7 @@
 #include "internal/drivers/reolink/command.h"
 #include "internal/drivers/reolink/diagnose.h"
 #include "internal/drivers/reolink/protocol/device.h"
+#include "internal/drivers/reolink/protocol/events.h"
 #include "internal/drivers/reolink/protocol/live.h"
 #include "internal/drivers/reolink/source.h"
 #include "internal/drivers/reolink/udp/transport.h"
@@ -92,21 +92,6 @@ std::string destinationOf(std::string_view url) {
     if (const auto at = host.rfind('@'); at != std::string_view::npos) host.remove_prefix(at + 1);
     if (host.empty()) return "an address that isn't a web one";
     return OneLine(Format("{}://{}", url.substr(0, mark), host));
-}
-
-std::string videoText(const VideoInfo& info) {
-    auto text = Format("{}: {} {}x{} at {} fps, {} frames ({} key) {} bytes in {}, audio {}",
-                       info.Stream, info.Codec, info.Width, info.Height, info.FPS, info.Frames,
-                       info.KeyFrames, info.Bytes, DurationText(watchTime), Quote(info.Audio));
-    if (info.AudioFrames > 0) {
-        const auto digits = [](uint8_t octet) { return Format("{:02x}", octet); };
-        text += Format(" ({} packets, starting {})", info.AudioFrames,
-                       JoinTexts(info.AudioHead, " ", digits));
-    }
-    if (info.VideoErr) text += Format(", video error: {}", *info.VideoErr);
-    text += Format("; picture {} bytes", info.PictureBytes);
-    if (info.PictureErr) text += Format(" (error: {})", *info.PictureErr);
-    return text;
 }
 
 std::string alarmText(Duration since, const protocol::Event& event) {
@@ -224,11 +209,16 @@ struct probe {
 
     Result<void> listen() {
         const auto start = context.Time().Now().Mono;
-        const auto show = [&](const protocol::Event& event) {
-            say(alarmText(context.Time().Now().Mono - start, event));
-        };
         const Scope limited(context, asked.alarms + asked.timeout);
-        return WatchAlarms(limited, dial, asked.alarms, show);
+        TRY(const auto conn, dial(limited));
+        const Scope listening(limited, asked.alarms);
+        // Silence can't fail here, because our own timeout always comes first.
+        const auto why =
+            protocol::Alarms(listening, *conn, 2 * asked.alarms, [&](const protocol::Event& event) {
+                say(alarmText(context.Time().Now().Mono - start, event));
+            });
+        if (listening.Ended() && !limited.Ended()) return {};
+        return why;
     }
 
     Result<void> watch() {
@@ -236,8 +226,8 @@ struct probe {
         if (asked.trace) trace = [this](const std::string& line) { say("  " + line); };
         for (const auto stream : {protocol::SubStream, protocol::MainStream}) {
             const Scope limited(context, asked.timeout + 2 * watchTime);
-            TRY(const auto info, Watch(limited, dial, stream, watchTime, trace));
-            say(videoText(info));
+            TRY(const auto found, Watch(limited, dial, stream, watchTime, trace));
+            say(found);
         }
         if (asked.sharper.empty()) return {};
         return probeSharper(context, dial, asked.sharper,

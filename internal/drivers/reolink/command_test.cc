@@ -36,7 +36,7 @@ protected:
                             .Network = {.Dial = connect}};
         const auto words = Words(line);
         kit::FakeConsole console(std::move(input));
-        const auto ran = RunCommand({.Ctx = Context::Root(home.Clock),
+        const auto ran = RunCommand({.Ctx = life,
                                      .Words = {words.begin(), words.end()},
                                      .Console = console,
                                      .Open = [this](const std::string&) { return home.World; },
@@ -46,6 +46,7 @@ protected:
     }
 
     kit::DriverHome home{Driver()};
+    Scope life{Context::Root(home.Clock)};
     protocol::FakeCamera camera;
     Result<void> mayWrite;
     int refusals = 0;  // number of the probe's next logins to refuse; its first has no password
@@ -161,11 +162,21 @@ TEST_F(ReolinkCommand, ProbeShowsNoSecretOfAWebhook) {
 }
 
 TEST_F(ReolinkCommand, ProbeListensForAlarms) {
-    camera.Answer(command::Version, status::Ok);
-    camera.Answer(command::StartAlarms, status::Ok);
-    EXPECT_THAT(run("probe -addr 10.0.0.7 -alarms 30s"),
-                EndsWith("alarm at 0s: {Motion:false Still:false Doorbell:false Awake:true "
-                         "Asleep:false}\nalarms: done\n"));
+    for (const auto asked : {command::Version, command::Network, command::StartAlarms}) {
+        camera.Answer(asked, status::Ok);
+    }
+    const std::pair<std::function<void()>, const char*> cases[] = {
+        {[&] { home.Clock.Advance(std::chrono::seconds(1)); }, "done"},
+        {[&] { camera.HangUp(); }, "done (end of input)"},
+        {[&] { life.Cancel(); }, "done (cancelled)"},
+    };
+    for (const auto& [whileSilent, want] : cases) {
+        camera.WhileSilent = whileSilent;
+        EXPECT_THAT(run("probe -addr 10.0.0.7 -alarms 30s"),
+                    EndsWith(Format("alarm at 0s: {{Motion:false Still:false Doorbell:false "
+                                    "Awake:true Asleep:false}}\nalarms: {}\n",
+                                    want)));
+    }
 }
 
 TEST_F(ReolinkCommand, ProbeTriesBothStreamsEvenIfOneFails) {
