@@ -53,7 +53,7 @@ private:
 
     Result<ConnPtr> atKnownAddress(const Context& context) {
         const auto address = access->Addr();
-        if (address.IsNone()) return ErrNoAddress;
+        if (address.IsNone()) return Error("reolink: no address saved for the camera");
         // Another device's refusal needn't keep us from a camera that is elsewhere.
         if (std::ranges::count(refusers, address) > 0) {
             TRY(refusals.MayTry(context.Time().Now().Mono));

@@ -11,8 +11,6 @@
 
 namespace tarnwel::reolink {
 
-inline constexpr ErrorKind ErrNoAddress{"reolink: no address saved for the camera"};
-
 // Returns a signed-in connection. The context only limits the dialling.
 using Dialer = std::function<Result<std::unique_ptr<protocol::Conn>>(const Context&)>;
 using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;

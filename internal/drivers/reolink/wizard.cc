@@ -21,20 +21,13 @@ constexpr size_t maxNameLength = 64;
 // Short enough for the whole exchange to fit into one step of the page.
 constexpr Duration bluetoothReplyWait = 30s;
 
-// This machine's address as the camera sees it.
-Result<net::Address> localAddressTo(const Account& camera) {
-    const auto address = camera.Access.Addr();
-    if (address.IsNone()) return ErrNoAddress;
-    return net::OwnAddressTo(address);
-}
-
 Result<void> armHook(const Context& context, const Account& camera) {
-    TRY(const auto helper, localAddressTo(camera));
+    TRY(const auto helper, net::OwnAddressTo(camera.Access.Addr()));
     return ArmWebhook(context, NetDialer(camera), HookURL(helper, camera.Hook));
 }
 
 Result<bool> armMail(const Context& context, const Account& camera) {
-    TRY(const auto helper, localAddressTo(camera));
+    TRY(const auto helper, net::OwnAddressTo(camera.Access.Addr()));
     return ArmEmail(context, NetDialer(camera), {helper, camera.Mail, camera.Label()});
 }
 
