@@ -58,15 +58,12 @@ Result<Accessory*> publish(const driver::Env& env, driver::Running& running,
     if (camera.UID.empty() && camera.Serial.empty()) {
         return Error("no UID or serial number saved; set it up again");
     }
-    Accessory* made = nullptr;
     const auto make = [&](bridge::IDs& ids) {
-        auto accessory = std::make_unique<Accessory>(env.Ctx, camera, ids, optionsFor(env, camera));
-        made = accessory.get();
-        return accessory;
+        return std::make_unique<Accessory>(env.Ctx, camera, ids, optionsFor(env, camera));
     };
     const driver::SavedCamera saved{.Key = camera.DeviceKey(), .Name = camera.Label()};
-    TRY(driver::PublishCamera(env, running, saved, pictureTimeout, make));
-    return made;
+    TRY(auto* made, driver::PublishCamera(env, running, saved, pictureTimeout, make));
+    return static_cast<Accessory*>(made);
 }
 
 zone::Zone zoneOf(const driver::Settings& settings) {

@@ -166,10 +166,11 @@ Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {
                    !context.Ended()) {
             *tells = telling::Never;
         }
-        if (!version || version->Serial == camera.Serial) return conn;
-        if (Kept(world, {.Serial = version->Serial}).Serial.empty()) return conn;
+        if (!version) return conn;
+        const auto same = driver::CheckIdentity(camera.Serial, version->Serial);
+        if (same || Kept(world, {.Serial = version->Serial}).Serial.empty()) return conn;
         (*conn)->Logout(context);
-        return Detailed(driver::ErrStranger, Format("{}, not {}", version->Serial, camera.Serial));
+        return same.error();
     };
 }
 
