@@ -74,10 +74,10 @@ Account Kept(const driver::World& world, const Account& camera) {
     return found == saved.end() ? Account() : *found;
 }
 
-Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
-    std::vector<Account*> named;
-    for (auto& account : saved) {
-        if (SameIgnoringCase(account.UID, typed) || account.Serial == typed) return &account;
+Result<Account> Find(const std::vector<Account>& saved, std::string_view typed) {
+    std::vector<const Account*> named;
+    for (const auto& account : saved) {
+        if (SameIgnoringCase(account.UID, typed) || account.Serial == typed) return account;
         if (SameIgnoringCaseUtf8(account.Name, typed)) named.push_back(&account);
     }
     if (named.empty()) {
@@ -87,7 +87,7 @@ Result<Account*> Find(std::vector<Account>& saved, std::string_view typed) {
         return Errorf("{} cameras are called {}: give the UID or serial number of one",
                       named.size(), Quote(typed));
     }
-    return named.front();
+    return *named.front();
 }
 
 Result<bool> Amend(const driver::World& world, const Account& camera,

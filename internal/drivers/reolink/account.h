@@ -73,7 +73,7 @@ Result<Account> Put(const driver::World& world, const Account& camera);
 Account Kept(const driver::World& world, const Account& camera);
 // Finds a camera by its UID, serial number or name, as a person typed it. Fails if several have the
 // name.
-Result<Account*> Find(std::vector<Account>& saved, std::string_view typed);
+Result<Account> Find(const std::vector<Account>& saved, std::string_view typed);
 
 // Edits the record of a camera that was loaded earlier, if there still is one. Returns whether the
 // file changed.

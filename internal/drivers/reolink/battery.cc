@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "base/wait.h"
 #include "internal/drivers/reolink/protocol/device.h"
-#include "internal/drivers/reolink/protocol/steering.h"
 
 namespace tarnwel::reolink {
 namespace {

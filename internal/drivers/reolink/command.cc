@@ -45,9 +45,8 @@ struct cameraChoice {
                 {"camera", &name, "the camera's name in Home, its UID or its serial number"}};
     }
     Result<Account> load(const Call& call) const {
-        TRY(auto saved, Accounts.Load(call.Open(dir)));
-        TRY(const auto* camera, Find(saved, name));
-        return *camera;
+        TRY(const auto saved, Accounts.Load(call.Open(dir)));
+        return Find(saved, name);
     }
 
     std::string dir;

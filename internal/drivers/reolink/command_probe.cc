@@ -240,7 +240,7 @@ struct probe {
     const setup::Target target;
     std::string password;
     const Context& context = call.Ctx;
-    const Dialer dial = [this](const Context& within) -> Result<std::unique_ptr<protocol::Conn>> {
+    const Dialer dial = [this](const Context& within) -> Result<protocol::ConnPtr> {
         TRY(auto in, setup::SignIn(within, target, {password}, routes.Network));
         return std::move(in.Conn);
     };

@@ -52,8 +52,8 @@ private:
 
 // Only the view's thread uses `found` until this returns. Returns why the view failed to start or
 // ended early.
-std::optional<Error> watch(const Context& context, std::unique_ptr<protocol::Conn> conn,
-                           std::string_view stream, Duration time, content& found) {
+std::optional<Error> watch(const Context& context, protocol::ConnPtr conn, std::string_view stream,
+                           Duration time, content& found) {
     const auto view = protocol::Live(context, std::move(conn), stream,
                                      [&](const protocol::Media& media) { found.Add(media); });
     if (!view) return view.error();

@@ -24,7 +24,7 @@ TEST_F(Diagnose, TakesAPictureEvenIfTheStreamEndsEarly) {
         camera.Send(to.Command, 0, 500, {});
     };
     int connections = 0;
-    const auto dial = [&](const Context& within) -> Result<std::unique_ptr<protocol::Conn>> {
+    const auto dial = [&](const Context& within) -> Result<protocol::ConnPtr> {
         if (++connections > 1) return Error("one connection too many");
         return camera.SignIn(within);
     };

@@ -154,7 +154,7 @@ Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {
     if (camera.HasBattery()) return dial;  // it answers only to its UID
     enum class telling : uint8_t { Unknown, Yes, Never };
     const auto tells = std::make_shared<std::atomic<telling>>(telling::Unknown);
-    return [=](const Context& context) -> Result<std::unique_ptr<protocol::Conn>> {
+    return [=](const Context& context) -> Result<ConnPtr> {
         auto conn = dial(context);
         // After an outage, another camera may have its address.
         if (!conn && *tells == telling::Never) *tells = telling::Unknown;
@@ -188,9 +188,7 @@ Sessions::Sessions(const Context& life, Dialer dial)
       life(life),
       check(this->life, "reolink hold", [this](const Context& context) { checkHeld(context); }) {}
 
-Result<std::unique_ptr<protocol::Conn>> Sessions::Dial(const Context& context) {
-    return dial(joint(context, life).Ctx);
-}
+Result<ConnPtr> Sessions::Dial(const Context& context) { return dial(joint(context, life).Ctx); }
 
 Result<void> Sessions::Run(const Context& context, const Request& request) {
     const joint call(context, life);

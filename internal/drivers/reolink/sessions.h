@@ -12,7 +12,7 @@
 namespace tarnwel::reolink {
 
 // Returns a signed-in connection. The context only limits the dialling.
-using Dialer = std::function<Result<std::unique_ptr<protocol::Conn>>(const Context&)>;
+using Dialer = std::function<Result<protocol::ConnPtr>(const Context&)>;
 using Request = std::function<Result<void>(const Context&, protocol::Conn&)>;
 
 // Dials within 20 s, over TCP or, for a battery camera, over UDP. If a battery camera can't be
@@ -53,7 +53,7 @@ public:
     std::atomic<int> LiveViews = 0;
 
     // Returns a connection that the caller owns, without waiting for a turn.
-    Result<std::unique_ptr<protocol::Conn>> Dial(const Context& context);
+    Result<protocol::ConnPtr> Dial(const Context& context);
     // Runs the request on its own connection.
     Result<void> Run(const Context& context, const Request& request);
     // The same, but fails during a live view.
@@ -77,7 +77,7 @@ private:
 
     Turns requests;
     Turns holding;  // taken after `requests`; guards the two below
-    std::unique_ptr<protocol::Conn> held;
+    protocol::ConnPtr held;
     MonoTime lastKept;
 
     LateWork check;

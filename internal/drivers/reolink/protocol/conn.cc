@@ -82,12 +82,12 @@ Result<Reply> Conn::ChannelCommand(const Context& context, uint32_t command,
 
 Result<Reply> Conn::Ask(const Context& context, Channel channel, uint32_t command,
                         std::string_view document) {
-    if (command == command::Abilities) return Abilities(context);
+    if (command == command::Abilities) return abilities(context);
     return channel == Channel::Host ? HostCommand(context, command, document)
                                     : ChannelCommand(context, command, document);
 }
 
-Result<Reply> Conn::Abilities(const Context& context) {
+Result<Reply> Conn::abilities(const Context& context) {
     const auto extension =
         std::string(declaration) +
         record("Extension", field("userName", Admin) + field("token", "image, video"));

@@ -17,6 +17,8 @@ inline constexpr ErrorKind ErrAccountOnly{
     "reolink: the camera refused the password, or only signs in through a Reolink account"};
 // It answered, but has no login that this program knows.
 inline constexpr ErrorKind ErrNoLogin{"reolink: the camera can't be signed in to"};
+// It refused a request, perhaps only because it is busy. The connection is still usable.
+inline constexpr ErrorKind ErrRefused{"the camera refused"};
 inline constexpr ErrorKind ErrNoAnswer{"reolink: the camera didn't answer"};
 
 // The user that every camera has, and the only one that this program knows.
@@ -64,10 +66,9 @@ public:
     // `Timeout`.
     Result<Reply> ChannelCommand(const Context& context, uint32_t command,
                                  std::string_view document = "");
-    // Reads or writes one of the camera's documents, with a HostCommand, a ChannelCommand or Abilities.
+    // Reads or writes one of the camera's documents, whatever kind of request that takes.
     Result<Reply> Ask(const Context& context, Channel channel, uint32_t command,
                       std::string_view document = "");
-    Result<Reply> Abilities(const Context& context);
 
     // For exchanges with several replies or none. Send returns the request's id. It may run while
     // another thread is in Receive. If the write fails, it closes the connection.
@@ -80,6 +81,7 @@ public:
     std::string Host() const { return messages.Host(); }  // the camera's address
 
 private:
+    Result<Reply> abilities(const Context& context);
     uint32_t nextHostID(Channel channel);
     Result<Message> exchange(const Context& context, Channel channel, uint32_t command, Class kind,
                              std::string_view document);

@@ -122,7 +122,8 @@ TEST_F(Session, IsSignedOutAfterAFailedLogin) {
         const auto before = camera.Requests(command::Login).size();
         EXPECT_EQ(Show(conn->Login(context, "other")), c.want);
         EXPECT_EQ(camera.Requests(command::Login).size() - before, c.requests) << c.offer;
-        EXPECT_EQ(conn->Abilities(context).error().Text(), "reolink: not signed in");
+        EXPECT_EQ(conn->Ask(context, Channel::Host, command::Abilities).error().Text(),
+                  "reolink: not signed in");
     }
 }
 

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "internal/drivers/reolink/protocol/document.h"
-#include "internal/drivers/reolink/protocol/steering.h"
 #include "platform/net/neighbors.h"
 
 namespace tarnwel::reolink::protocol {

@@ -245,7 +245,7 @@ ByteView MediaReader::cut(ByteView octets, const OnMedia& onMedia) {
     }
 }
 
-Result<std::unique_ptr<LiveView>> Live(const Context& context, std::unique_ptr<Conn> conn,
+Result<std::unique_ptr<LiveView>> Live(const Context& context, ConnPtr conn,
                                        std::string_view stream, OnMedia onMedia) {
     if (stream != MainStream && stream != SubStream) {
         return Error("reolink: no stream " + Quote(stream));
@@ -255,8 +255,8 @@ Result<std::unique_ptr<LiveView>> Live(const Context& context, std::unique_ptr<C
                                                   std::move(onMedia), std::move(first)));
 }
 
-LiveView::LiveView(const Context& root, std::unique_ptr<Conn> conn, std::string_view stream,
-                   OnMedia onMedia, Message first)
+LiveView::LiveView(const Context& root, ConnPtr conn, std::string_view stream, OnMedia onMedia,
+                   Message first)
     : conn(std::move(conn)),
       stream(stream),
       onMedia(std::move(onMedia)),

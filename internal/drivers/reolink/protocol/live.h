@@ -76,15 +76,15 @@ public:
     std::optional<Error> Err() const;
 
 private:
-    friend Result<std::unique_ptr<LiveView>> Live(const Context&, std::unique_ptr<Conn>,
-                                                  std::string_view, OnMedia);
+    friend Result<std::unique_ptr<LiveView>> Live(const Context&, ConnPtr, std::string_view,
+                                                  OnMedia);
 
-    LiveView(const Context& root, std::unique_ptr<Conn> conn, std::string_view stream,
-             OnMedia onMedia, Message first);
+    LiveView(const Context& root, ConnPtr conn, std::string_view stream, OnMedia onMedia,
+             Message first);
     void run(Message first);
     void stop(std::optional<Error> why);
 
-    const std::unique_ptr<Conn> conn;
+    const ConnPtr conn;
     const std::string stream;
     const OnMedia onMedia;
     Scope done;
@@ -99,7 +99,7 @@ private:
 // Starts MainStream or SubStream on a signed-in connection, and closes the connection if that
 // fails. The context only limits the start. `onMedia` gets the packets in order on the view's
 // thread, possibly before this function returns.
-Result<std::unique_ptr<LiveView>> Live(const Context& context, std::unique_ptr<Conn> conn,
+Result<std::unique_ptr<LiveView>> Live(const Context& context, ConnPtr conn,
                                        std::string_view stream, OnMedia onMedia);
 
 // Return a JPEG picture of the main stream and of the sub stream, within three times the

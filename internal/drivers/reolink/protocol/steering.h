@@ -13,8 +13,7 @@ class Fields;
 // Pan and tilt. If the camera is busy, requests are repeated for about 6 s.
 namespace tarnwel::reolink::protocol {
 
-// After these errors the connection is still usable.
-inline constexpr ErrorKind ErrRefused{"the camera refused"};
+// After this error, too, the connection is still usable.
 inline constexpr ErrorKind ErrCantTurn{"this camera can't turn"};
 
 inline constexpr int MaxViewID = 64;

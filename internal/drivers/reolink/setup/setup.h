@@ -95,7 +95,7 @@ Result<Camera> Run(const Context& context, const Target& target, State state,
                    const std::string& password, const WiFi& wifi, const Network& network = {});
 
 struct SignedIn {
-    std::unique_ptr<protocol::Conn> Conn;
+    protocol::ConnPtr Conn;
     std::string Password;  // the one that worked
 };
 // Signs in as the administrator. Tries each password on a new connection, and fails with ErrLocked
