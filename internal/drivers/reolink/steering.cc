@@ -6,7 +6,6 @@
 
 #include "base/text.h"
 #include "base/wait.h"
-#include "internal/drivers/reolink/protocol/live.h"
 
 namespace tarnwel::reolink {
 namespace {
@@ -14,6 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 using cards::CameraLook;
 using protocol::Conn;
+using protocol::Picture;
 using protocol::View;
 
 // In the order of cards::Direction and cards::Stride.
@@ -50,7 +50,7 @@ Steering::Steering(const Context& life, Sessions& sessions, Battery& battery, Lo
 
 CameraLook Steering::Look(const Context& context) {
     return steer(context, [&](const Context& call, Conn& conn, CameraLook& seen) {
-        return look(call, conn, size::full, seen);
+        return look(call, conn, Picture::Main, seen);
     });
 }
 
@@ -61,7 +61,7 @@ CameraLook Steering::Turn(const Context& context, cards::Direction direction,
     return steer(context, [&](const Context& call, Conn& conn, CameraLook& seen) -> Result<void> {
         TRY(protocol::Turn(call, conn, word, time));
         logf("turned {}", word);
-        return lookAfter(call, conn, turnSettling, size::small, seen);
+        return lookAfter(call, conn, turnSettling, Picture::Sub, seen);
     });
 }
 
@@ -69,7 +69,7 @@ CameraLook Steering::GoToView(const Context& context, int id) {
     return steer(context, [&](const Context& call, Conn& conn, CameraLook& seen) -> Result<void> {
         TRY(protocol::GoToView(call, conn, id));
         logf("to view {}", id);
-        return lookAfter(call, conn, viewSettling, size::full, seen);
+        return lookAfter(call, conn, viewSettling, Picture::Main, seen);
     });
 }
 
@@ -81,7 +81,7 @@ CameraLook Steering::SaveView(const Context& context, std::string_view name) {
         TRY(const int id, idToSaveUnder(views, clean));
         TRY(protocol::SaveView(call, conn, id, clean));
         logf("view {} saved", id);
-        TRY(lookAfter(call, conn, 0s, size::full, seen));
+        TRY(lookAfter(call, conn, 0s, Picture::Main, seen));
         if (std::ranges::count(seen.Views, id, &cards::CameraView::ID) > 0) return {};
         return Final(Error("the camera answered, but doesn't list the view"));
     });
@@ -99,7 +99,7 @@ CameraLook Steering::steer(const Context& context, const step& request) {
     return seen;
 }
 
-Result<void> Steering::look(const Context& context, Conn& conn, size picture, CameraLook& seen) {
+Result<void> Steering::look(const Context& context, Conn& conn, Picture picture, CameraLook& seen) {
     if (const auto views = protocol::Views(context, conn)) {
         for (const auto& view : *views) seen.Views.push_back({view.ID, view.Name});
         if (hooks.Views) hooks.Views(*views);
@@ -110,8 +110,7 @@ Result<void> Steering::look(const Context& context, Conn& conn, size picture, Ca
     }
 
     if (sessions.LiveViews > 0) return {};
-    auto taken = picture == size::small ? protocol::SmallSnapshot(context, conn)
-                                        : protocol::Snapshot(context, conn);
+    auto taken = protocol::Snapshot(context, conn, picture);
     if (!taken) return Wrap("no picture", taken.error());
     seen.Picture = *std::move(taken);
     battery.Refresh(context, conn);
@@ -120,7 +119,7 @@ Result<void> Steering::look(const Context& context, Conn& conn, size picture, Ca
 
 // The camera has already moved, so a failure here must not repeat the move.
 Result<void> Steering::lookAfter(const Context& context, Conn& conn, Duration settling,
-                                 size picture, CameraLook& seen) {
+                                 Picture picture, CameraLook& seen) {
     auto outcome = Sleep(context, settling);
     if (outcome) outcome = look(context, conn, picture, seen);
     return outcome ? outcome : Final(outcome.error());

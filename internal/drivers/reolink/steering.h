@@ -5,6 +5,7 @@
 
 #include "internal/cards/camera.h"
 #include "internal/drivers/reolink/battery.h"
+#include "internal/drivers/reolink/protocol/live.h"
 
 namespace tarnwel::reolink {
 
@@ -32,14 +33,13 @@ public:
     cards::CameraLook SaveView(const Context& context, std::string_view name);
 
 private:
-    enum class size : bool { small, full };
     using step = std::function<Result<void>(const Context&, protocol::Conn&, cards::CameraLook&)>;
 
     cards::CameraLook steer(const Context& context, const step& request);
-    Result<void> look(const Context& context, protocol::Conn& conn, size picture,
+    Result<void> look(const Context& context, protocol::Conn& conn, protocol::Picture picture,
                       cards::CameraLook& seen);
     Result<void> lookAfter(const Context& context, protocol::Conn& conn, Duration settling,
-                           size picture, cards::CameraLook& seen);
+                           protocol::Picture picture, cards::CameraLook& seen);
     void moveForHome(const Context& context, const protocol::View& view, hap::Characteristic& on);
 
     const Context life;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/join.h"
 #include "base/text.h"
 #include "internal/drivers/reolink/protocol/document.h"
 
@@ -27,10 +28,8 @@ void trace(const Conn& conn, std::string_view label, const Message& message, Byt
     if (!conn.Trace) return;
     Bytes kind;
     AppendLittle(kind, static_cast<uint16_t>(message.Class));
-    std::string first;
-    for (const auto octet : data.first(std::min(data.size(), maxTracedOctets))) {
-        first += Format("{}{:02x}", first.empty() ? "" : " ", octet);
-    }
+    const auto digits = [](uint8_t octet) { return Format("{:02x}", octet); };
+    const auto first = JoinTexts(data.first(std::min(data.size(), maxTracedOctets)), " ", digits);
     conn.Trace(
         Format("{}: cmd {} id {:08x} status {} class {} body {} payload {} raw {} data {} {}",
                label, message.Command, message.ID, message.Status, Hex(kind), message.Body().size(),
@@ -183,35 +182,6 @@ Result<size_t> announcedSize(const Message& message) {
     return Errorf("reolink: a picture of {} bytes", QuoteStart(text, 40));
 }
 
-// The reply contains the size; the picture follows in one or more messages.
-Result<Bytes> snapStream(const Context& context, Conn& conn, std::string_view stream) {
-    const auto request = field("channelId", 0) + field("logicChannel", 0) + field("time", 0) +
-                         field("fullFrame", 0) + field("streamType", stream);
-    TRY(const auto id, conn.Send(context, Channel::Video, command::Snapshot, ChannelExtension,
-                                 body(record("Snap", request))));
-
-    const Scope limited(context, 3 * conn.Timeout, errIncomplete);
-    binaryData binary(conn.Cipher(), isJPEG);
-    size_t size = 0;
-    Bytes picture;
-    for (;;) {
-        TRY(const auto message, nextPart(limited, conn));
-        if (size == 0) {
-            if (!announces(message, id)) continue;
-            TRY(size, announcedSize(message));
-            if (message.Payload.empty()) continue;
-        }
-        const auto data = binary.data(message);
-        if (picture.empty() && !data.empty() && !isJPEG(data)) {
-            return Error("reolink: the camera's picture isn't a JPEG");
-        }
-        Append(picture, data.first(std::min(data.size(), size - picture.size())));
-        if (picture.size() == size || message.Status == status::Complete) break;
-    }
-    if (picture.empty()) return errIncomplete;
-    return picture;
-}
-
 }  // namespace
 
 bool IsMedia(ByteView octets) { return parseMedia(octets).found != packet::state::Unknown; }
@@ -310,12 +280,34 @@ void LiveView::stop(std::optional<Error> why) {
     done.Cancel();
 }
 
-Result<Bytes> Snapshot(const Context& context, Conn& conn) {
-    return snapStream(context, conn, "main");
-}
+// The reply contains the size; the picture follows in one or more messages.
+Result<Bytes> Snapshot(const Context& context, Conn& conn, Picture picture) {
+    const auto request = field("channelId", 0) + field("logicChannel", 0) + field("time", 0) +
+                         field("fullFrame", 0) +
+                         field("streamType", picture == Picture::Main ? "main" : "sub");
+    TRY(const auto id, conn.Send(context, Channel::Video, command::Snapshot, ChannelExtension,
+                                 body(record("Snap", request))));
 
-Result<Bytes> SmallSnapshot(const Context& context, Conn& conn) {
-    return snapStream(context, conn, "sub");
+    const Scope limited(context, 3 * conn.Timeout, errIncomplete);
+    binaryData binary(conn.Cipher(), isJPEG);
+    size_t size = 0;
+    Bytes jpeg;
+    for (;;) {
+        TRY(const auto message, nextPart(limited, conn));
+        if (size == 0) {
+            if (!announces(message, id)) continue;
+            TRY(size, announcedSize(message));
+            if (message.Payload.empty()) continue;
+        }
+        const auto data = binary.data(message);
+        if (jpeg.empty() && !data.empty() && !isJPEG(data)) {
+            return Error("reolink: the camera's picture isn't a JPEG");
+        }
+        Append(jpeg, data.first(std::min(data.size(), size - jpeg.size())));
+        if (jpeg.size() == size || message.Status == status::Complete) break;
+    }
+    if (jpeg.empty()) return errIncomplete;
+    return jpeg;
 }
 
 }  // namespace tarnwel::reolink::protocol

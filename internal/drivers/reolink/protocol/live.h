@@ -102,9 +102,9 @@ private:
 Result<std::unique_ptr<LiveView>> Live(const Context& context, ConnPtr conn,
                                        std::string_view stream, OnMedia onMedia);
 
-// Return a JPEG picture of the main stream and of the sub stream, within three times the
-// connection's Timeout.
-Result<Bytes> Snapshot(const Context& context, Conn& conn);
-Result<Bytes> SmallSnapshot(const Context& context, Conn& conn);
+enum class Picture : uint8_t { Main, Sub };  // of the main or the smaller stream
+
+// Returns a JPEG picture within three times the connection's Timeout.
+Result<Bytes> Snapshot(const Context& context, Conn& conn, Picture picture = Picture::Main);
 
 }  // namespace tarnwel::reolink::protocol

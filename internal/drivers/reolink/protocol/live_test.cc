@@ -207,9 +207,9 @@ TEST_F(Video, SaysWhyItDidNotStart) {
     EXPECT_EQ(refusal(MainStream), "reolink: no video from the camera: end of input");
 }
 
-using Picture = CameraTest;
+using CameraPicture = CameraTest;
 
-TEST_F(Picture, IsAssembledAndChecked) {
+TEST_F(CameraPicture, IsAssembledAndChecked) {
     using part = std::pair<uint16_t, Bytes>;
     const auto sealed = [](const char* hex) { return FakeCamera::Sealed(AsText(FromHex(hex))); };
     const struct {
@@ -240,7 +240,7 @@ TEST_F(Picture, IsAssembledAndChecked) {
     }
 }
 
-TEST_F(Picture, HasATimeoutEvenIfDataKeepsComing) {
+TEST_F(CameraPicture, HasATimeoutEvenIfDataKeepsComing) {
     camera.On[command::Snapshot] = [&](const Request& request) {
         camera.Send(request.Command, request.ID, 200,
                     FakeCamera::Sealed(FakeCamera::Document("<pictureSize>99</pictureSize>")),
@@ -250,7 +250,7 @@ TEST_F(Picture, HasATimeoutEvenIfDataKeepsComing) {
         clock.Advance(1s);
         camera.Send(command::Snapshot, 0, 200, FromHex("00"));
     };
-    EXPECT_EQ(Show(SmallSnapshot(context, *conn)), "reolink: the picture didn't all come");
+    EXPECT_EQ(Show(Snapshot(context, *conn, Picture::Sub)), "reolink: the picture didn't all come");
     EXPECT_EQ(camera.Heard(command::Snapshot),
               "<body><Snap version=\"1.1\"><channelId>0</channelId><logicChannel>0</logicChannel>"
               "<time>0</time><fullFrame>0</fullFrame><streamType>sub</streamType></Snap></body>");
