@@ -25,24 +25,6 @@ hap::Info information(const Account& camera) {
             .Firmware = "1.0.0"};
 }
 
-using settingsRequest = std::function<protocol::Changed(const Context&, protocol::Conn&)>;
-
-cards::CameraAnswer askSettings(const Context& context, Sessions& sessions, Battery& battery,
-                                const settingsRequest& request) {
-    cards::CameraAnswer answer;
-    const auto outcome = sessions.RunSettings(
-        context, [&](const Context& call, protocol::Conn& conn) -> Result<void> {
-            auto changed = request(call, conn);
-            answer.Problems = std::move(changed.Problems);
-            if (!changed.Settings) return changed.Settings.error();
-            answer.Settings = *std::move(changed.Settings);
-            battery.ReadIfNever(call, conn);
-            return {};
-        });
-    if (!outcome) answer.Failure = outcome.error();
-    return answer;
-}
-
 }  // namespace
 
 Accessory::Accessory(const Context& parent, Account camera, hap::IDSource& ids,
@@ -156,18 +138,19 @@ Error Accessory::listenForAlarms(const Context& context, Backoff& pauses) {
     });
 }
 
-cards::CameraAnswer Accessory::Settings(const Context& context) {
-    return askSettings(context, sessions, battery, [](const Context& call, protocol::Conn& conn) {
-        return protocol::Changed{.Settings = protocol::Settings(call, conn)};
-    });
-}
-
 cards::CameraAnswer Accessory::SetSettings(const Context& context,
                                            const cards::CameraValues& changes,
                                            const zone::Zone& zone) {
-    return askSettings(context, sessions, battery, [&](const Context& call, protocol::Conn& conn) {
-        return protocol::SetSettings(call, conn, {changes.begin(), changes.end()}, zone);
-    });
+    cards::CameraAnswer answer;
+    const auto outcome = sessions.RunSettings(
+        context, [&](const Context& call, protocol::Conn& conn) -> Result<void> {
+            answer = protocol::SetSettings(call, conn, changes, zone);
+            if (answer.Failure) return *answer.Failure;
+            battery.ReadIfNever(call, conn);
+            return {};
+        });
+    if (!outcome) answer.Failure = outcome.error();
+    return answer;
 }
 
 }  // namespace tarnwel::reolink

@@ -45,7 +45,7 @@ public:
     void Push(const protocol::Event& event);  // from an alarm, the webhook or a mail
 
     // For the camera's page.
-    cards::CameraAnswer Settings(const Context& context);
+    cards::CameraAnswer Settings(const Context& context) { return SetSettings(context, {}, {}); }
     cards::CameraAnswer SetSettings(const Context& context, const cards::CameraValues& changes,
                                     const zone::Zone& zone);
     reolink::Steering& Steering() { return steering; }

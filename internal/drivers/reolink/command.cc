@@ -1,7 +1,6 @@
 #include "internal/drivers/reolink/command.h"
 
 #include <algorithm>
-#include <map>
 
 #include "base/join.h"
 #include "base/text.h"
@@ -76,8 +75,8 @@ Result<void> runSecureVideo(const Call& call, const Routes&) {
 
 // "reolink settings": lists a camera's settings, or changes them.
 
-Result<std::map<std::string, std::string>> changesOf(const std::vector<std::string>& words) {
-    std::map<std::string, std::string> changes;
+Result<cards::CameraValues> changesOf(const std::vector<std::string>& words) {
+    cards::CameraValues changes;
     for (const auto& word : words) {
         const auto sign = word.find('=');
         if (sign == std::string::npos) return Error(Quote(word) + " isn't KEY=VALUE");
@@ -93,14 +92,14 @@ std::string allowedValues(const protocol::Setting& setting) {
     return JoinTexts(setting.Choices, ", ", &protocol::Choice::Value);
 }
 
-Result<void> printSettings(const Call& call, const protocol::Changed& outcome) {
-    if (!outcome.Settings) return outcome.Settings.error();
-    for (const auto& setting : *outcome.Settings) {
+Result<void> printSettings(const Call& call, const cards::CameraAnswer& answer) {
+    if (answer.Failure) return *answer.Failure;
+    for (const auto& setting : answer.Settings) {
         call.Say(Format("{:<10} {:<14} {} ({}): {}", setting.Key, OneLine(setting.Value),
                         setting.Label, allowedValues(setting), setting.Help));
     }
-    for (const auto& problem : outcome.Problems) call.Say("problem: " + problem);
-    if (!outcome.Problems.empty()) return Error("some settings didn't take");
+    for (const auto& problem : answer.Problems) call.Say("problem: " + problem);
+    if (!answer.Problems.empty()) return Error("some settings didn't take");
     return {};
 }
 
@@ -114,7 +113,6 @@ Result<void> runSettings(const Call& call, const Routes& routes) {
     const Scope limited(call.Ctx, settingsTimeout);
     const auto dial = OnlyTo(camera, call.Open(choice.dir), routes.To(camera));
     return WithCamera(limited, dial, [&](const Context&, protocol::Conn& conn) {
-        if (changes.empty()) return printSettings(call, {protocol::Settings(limited, conn), {}});
         return printSettings(call,
                              protocol::SetSettings(limited, conn, changes, zone::Zone::Local()));
     });

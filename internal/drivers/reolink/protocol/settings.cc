@@ -56,7 +56,7 @@ struct update {
 
     const Context& context;
     Conn& conn;
-    const std::map<std::string, std::string>& changes;
+    const cards::CameraValues& changes;
     const zone::Zone& zone;
 
     std::map<std::string, std::string> expected;  // the written values, by key
@@ -65,7 +65,8 @@ struct update {
 
 Result<std::vector<Setting>> update::run() {
     TRY(auto docs, readDocs(context, conn));
-    const auto current = settingsFrom(docs);
+    auto current = settingsFrom(docs);
+    if (changes.empty()) return current;
     for (const auto& doc : allDocs) TRY(write(doc, std::move(docs[doc]), current));
 
     TRY(auto settings, Settings(context, conn));
@@ -122,11 +123,12 @@ Result<std::vector<Setting>> Settings(const Context& context, Conn& conn) {
     return settingsFrom(docs);
 }
 
-Changed SetSettings(const Context& context, Conn& conn,
-                    const std::map<std::string, std::string>& changes, const zone::Zone& zone) {
+cards::CameraAnswer SetSettings(const Context& context, Conn& conn,
+                                const cards::CameraValues& changes, const zone::Zone& zone) {
     update once{context, conn, changes, zone};
     auto settings = once.run();
-    return {.Settings = std::move(settings), .Problems = std::move(once.problems)};
+    if (!settings) return {.Problems = std::move(once.problems), .Failure = settings.error()};
+    return {.Settings = *std::move(settings), .Problems = std::move(once.problems)};
 }
 
 }  // namespace tarnwel::reolink::protocol

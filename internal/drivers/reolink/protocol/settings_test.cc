@@ -117,11 +117,11 @@ protected:
         return text;
     }
 
-    std::vector<std::string> change(const std::map<std::string, std::string>& changes) {
+    std::vector<std::string> change(const cards::CameraValues& changes) {
         const auto changed =
             SetSettings(context, *conn, changes, zone::Zone::Load("Europe/Berlin").value());
         auto said = changed.Problems;
-        if (!changed.Settings) said.push_back("failed: " + changed.Settings.error().Text());
+        if (changed.Failure) said.push_back("failed: " + changed.Failure->Text());
         return said;
     }
 
