@@ -133,9 +133,9 @@ void Characteristic::publish(std::weak_ptr<Publisher> by, uint64_t accessory) {
     aid = accessory;
 }
 
-uint64_t Characteristic::accessory() const {
+key Characteristic::name() const {
     const MutexLock lock(mutex);
-    return aid;
+    return {aid, IID};
 }
 
 std::shared_ptr<Publisher> Characteristic::publishedBy() const {

@@ -83,6 +83,13 @@ private:
     std::function<Result<Value>(const Value&, const Session&)> handle;
 };
 
+// Identifies one characteristic on a server.
+struct key {
+    uint64_t aid = 0;
+    uint64_t iid = 0;
+    auto operator<=>(const key&) const = default;
+};
+
 // Sends the events of published characteristics: the accessory server.
 class Publisher {
 public:
@@ -189,7 +196,7 @@ public:
     };
 
     void publish(std::weak_ptr<Publisher> by, uint64_t accessory);
-    uint64_t accessory() const;
+    key name() const;
     Result<hap::Value> read();  // asks OnRead and keeps its answer
     // Converts a controller's value to the format's kind; nothing when it is refused.
     std::optional<hap::Value> coerce(const hap::Value& written) const;

@@ -74,10 +74,9 @@ eventQueue::text connection::nextEvent() {
         const MutexLock lock(server.mutex);
         while (const auto next = unsent.take()) {
             if (next->message) return next->message;
-            const auto& [aid, iid] = next->name;
             const auto& offered = server.offered->find(next->name).characteristic;
             if (!offered) continue;
-            return std::make_shared<const std::string>(eventMessage(aid, iid, offered->Value()));
+            return std::make_shared<const std::string>(eventMessage(next->name, offered->Value()));
         }
     } while (hasUnsent.Wait(life));
     return nullptr;
@@ -95,9 +94,9 @@ bool connection::send(int status, std::string_view type, std::string_view body) 
 // Sends it in parts: otherwise the allocator would keep a buffer for the whole document as long as
 // this thread lives.
 bool connection::sendAccessories() {
-    bool asked = true;
-    document body(server.published(), [&](auto calls) { asked = callDrivers(std::move(calls)); });
-    if (!asked) return false;
+    const auto offered = server.published();
+    if (!callDrivers(offered->reads())) return false;
+    document body(offered);
     const std::string start = head("HTTP/1.1", 200, hapJson, body.size());
     bool started = false;
     const auto next = [&] { return AsBytes(std::exchange(started, true) ? body.next() : start); };

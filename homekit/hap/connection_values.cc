@@ -63,13 +63,6 @@ std::optional<key> parseID(std::string_view text) {
     return aid && iid ? std::optional(key{*aid, *iid}) : std::nullopt;
 }
 
-json::Value itemOf(const key& name) {
-    auto item = json::Value::Object();
-    if (name.aid != 0) item.Set("aid", name.aid);
-    item.Set("iid", name.iid);
-    return item;
-}
-
 // The threads that make the calls of one request.
 //
 // Each thread that takes a call starts one more thread for the next. So a slow driver delays no
@@ -117,12 +110,6 @@ struct crew {
 };
 
 bool isEmptyText(const Value& value) { return value.Text() != nullptr && value.Text()->empty(); }
-
-std::string bodyOf(std::vector<json::Value> items) {
-    auto body = json::Value::Object();
-    body.Set("characteristics", json::Value::List(std::move(items)));
-    return json::Encode(body);
-}
 
 }  // namespace
 

@@ -14,6 +14,7 @@ namespace tarnwel::hap {
 namespace {
 
 constexpr size_t maxAccessories = 150;
+constexpr std::string_view valueName = ",\"value\":";
 
 // Takes the id if it is valid and free.
 bool take(std::set<uint64_t>& taken, uint64_t id) { return id != 0 && taken.insert(id).second; }
@@ -112,7 +113,6 @@ void database::describe(Characteristic& characteristic) {
     addFormat(before, characteristic);
     write("{" + members(before));
     if ((characteristic.Perms & Read) != 0) {
-        write(valueName);
         pieces.back().value = &characteristic;
         pieces.emplace_back();
     }
@@ -129,11 +129,6 @@ void database::write(std::string_view text) {
     last += text;
 }
 
-std::string_view database::piece::withoutValue() const {
-    return std::string_view(text).substr(0,
-                                         text.size() - (value != nullptr ? valueName.size() : 0));
-}
-
 const database::entry& database::find(const key& name) const {
     static const entry none;
     const auto found = index.find(name);
@@ -146,40 +141,38 @@ void database::publish(const std::weak_ptr<Publisher>& by) const {
 
 std::string database::hash() const {
     std::string structure;
-    for (const auto& piece : pieces) structure += piece.withoutValue();
+    for (const auto& piece : pieces) structure += piece.text;
     return Hex(crypto::Sha256(AsBytes(structure)));
 }
 
-document::document(std::shared_ptr<const database> of, const std::function<void(Calls)>& run)
-    : of(std::move(of)) {
-    Calls calls;
-    for (const auto& piece : this->of->pieces) {
+std::vector<std::function<void()>> database::reads() const {
+    std::vector<std::function<void()>> calls;
+    for (const auto& piece : pieces) {
         if (piece.value == nullptr || !piece.value->OnRead) continue;
         calls.emplace_back([&asked = *piece.value] { std::ignore = asked.read(); });
     }
-    run(std::move(calls));
+    return calls;
+}
 
-    values.reserve(this->of->pieces.size() * 10);
-    for (const auto& piece : this->of->pieces) {
+document::document(std::shared_ptr<const database> given) : of(std::move(given)) {
+    values.reserve(of->pieces.size() * 10);
+    for (const auto& piece : of->pieces) {
         const size_t before = values.size();
-        if (piece.value != nullptr) {
-            const Value value = piece.value->Value();
-            if (fitsJson(value)) appendValue(values, value);
-        }
+        if (piece.value != nullptr) appendValue(values, piece.value->Value());
         const size_t added = values.size() - before;
-        length += added > 0 ? piece.text.size() + added : piece.withoutValue().size();
+        length += piece.text.size() + (added > 0 ? valueName.size() + added : 0);
         values += '\n';
     }
 }
 
 std::string_view document::next() {
-    if (!waiting.empty()) return std::exchange(waiting, {});
     if (piecesGiven == of->pieces.size()) return {};
+    part = of->pieces[piecesGiven++].text;
     const auto rest = std::string_view(values).substr(valuesGiven);
-    waiting = rest.substr(0, rest.find('\n'));
-    valuesGiven += waiting.size() + 1;
-    const auto& piece = of->pieces[piecesGiven++];
-    return waiting.empty() ? piece.withoutValue() : piece.text;
+    const auto value = rest.substr(0, rest.find('\n'));
+    valuesGiven += value.size() + 1;
+    if (!value.empty()) part.append(valueName).append(value);
+    return part;
 }
 
 }  // namespace tarnwel::hap

@@ -10,13 +10,6 @@
 
 namespace tarnwel::hap {
 
-// Identifies one characteristic on a server.
-struct key {
-    uint64_t aid = 0;
-    uint64_t iid = 0;
-    auto operator<=>(const key&) const = default;
-};
-
 // The accessories that a server offers. It never changes: for other accessories, make another one.
 class database {
 public:
@@ -37,6 +30,8 @@ public:
     void publish(const std::weak_ptr<Publisher>& by) const;
 
     std::string hash() const;  // changes exactly when the structure changes, never with values
+    // Calls that ask drivers for the values that they don't store by themselves.
+    std::vector<std::function<void()>> reads() const;
 
 private:
     friend class document;
@@ -45,10 +40,7 @@ private:
     // it on every connection.
     struct piece {
         std::string text;
-        // The characteristic whose value follows, if any. Then `text` ends with `valueName`.
-        Characteristic* value = nullptr;
-
-        std::string_view withoutValue() const;
+        Characteristic* value = nullptr;  // the characteristic whose value follows, if any
     };
 
     void add(const AccessoryPtr& accessory);
@@ -67,9 +59,7 @@ private:
 // such as a triggered alarm. So it has the stored value of each, even a made-up one.
 class document {
 public:
-    using Calls = std::vector<std::function<void()>>;
-    // `run` makes the calls that ask drivers for values, and returns when all are done.
-    document(std::shared_ptr<const database> of, const std::function<void(Calls)>& run);
+    explicit document(std::shared_ptr<const database> of);
 
     size_t size() const { return length; }
     std::string_view next();  // one part after the other, then an empty one
@@ -80,8 +70,8 @@ private:
     size_t length = 0;
 
     size_t piecesGiven = 0;
-    size_t valuesGiven = 0;    // in octets
-    std::string_view waiting;  // the value after the latest piece
+    size_t valuesGiven = 0;  // in octets
+    std::string part;        // the latest piece with its value
 };
 
 }  // namespace tarnwel::hap

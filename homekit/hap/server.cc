@@ -185,7 +185,7 @@ void Server::SendEvent(const Characteristic& characteristic, const std::optional
 
 void Server::sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
                        const connection* except) {
-    const key name{characteristic.accessory(), characteristic.IID};
+    const key name = characteristic.name();
     int lost = 0;
     {
         const MutexLock lock(mutex);
@@ -197,7 +197,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
             // The value is read and queued under one lock, so the last event has the last value.
             if (!message) {
                 message = std::make_shared<const std::string>(
-                    eventMessage(name.aid, name.iid, value ? *value : characteristic.Value()));
+                    eventMessage(name, value ? *value : characteristic.Value()));
             }
             if (!value) {
                 one->refused.erase(name);
@@ -214,7 +214,7 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
 }
 
 void Server::EndRefusal(const Characteristic& characteristic) {
-    const key name{characteristic.accessory(), characteristic.IID};
+    const key name = characteristic.name();
     const MutexLock lock(mutex);
     const auto& found = offered->find(name);
     if (found.characteristic.get() != &characteristic || !found.tells()) return;

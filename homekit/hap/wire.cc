@@ -26,6 +26,8 @@ bool isPlain(const std::string& text) {
     });
 }
 
+bool fitsJson(const Value& value) { return std::isfinite(value.RealOr(0)); }
+
 }  // namespace
 
 std::string head(std::string_view protocol, int status, std::string_view type, size_t length) {
@@ -37,10 +39,23 @@ std::string head(std::string_view protocol, int status, std::string_view type, s
     return http::MessageText(response, protocol);
 }
 
-std::string eventMessage(uint64_t aid, uint64_t iid, const Value& value) {
-    std::string body = Format("{{\"characteristics\":[{{\"aid\":{},\"iid\":{}", aid, iid);
-    if (fitsJson(value)) appendValue(body += valueName, value);
-    body += "}]}";
+json::Value itemOf(const key& name) {
+    auto item = json::Value::Object();
+    if (name.aid != 0) item.Set("aid", name.aid);
+    item.Set("iid", name.iid);
+    return item;
+}
+
+std::string bodyOf(std::vector<json::Value> items) {
+    auto body = json::Value::Object();
+    body.Set("characteristics", json::Value::List(std::move(items)));
+    return json::Encode(body);
+}
+
+std::string eventMessage(const key& name, const Value& value) {
+    auto item = itemOf(name);
+    addValue(item, value);
+    const std::string body = bodyOf({std::move(item)});
     return head("EVENT/1.0", 200, hapJson, body.size()) + body;
 }
 
@@ -73,8 +88,6 @@ void addFormat(json::Value& to, const Characteristic& characteristic) {
     to.Set("format", std::string(FormatWord(characteristic.Format)));
 }
 
-bool fitsJson(const Value& value) { return std::isfinite(value.RealOr(0)); }
-
 void addValue(json::Value& to, const Value& value) {
     if (fitsJson(value)) to.Set("value", toJson(value));
 }
@@ -92,15 +105,9 @@ void addUnit(json::Value& to, const Characteristic& characteristic) {
 }
 
 void appendValue(std::string& to, const Value& value) {
-    if (value.Truth()) {
-        to += *value.Truth() ? "true" : "false";
-    } else if (value.Whole()) {
-        to += std::to_string(*value.Whole());
-    } else if (value.Text() && isPlain(*value.Text())) {
-        to += '"';
-        to += *value.Text();
-        to += '"';
-    } else {
+    if (value.Text() && isPlain(*value.Text())) {
+        to.append(1, '"').append(*value.Text()).append(1, '"');
+    } else if (fitsJson(value)) {
         to += json::Encode(toJson(value));
     }
 }

@@ -19,8 +19,11 @@ inline constexpr json::Rules bodyRules{.MaxValues = 20'000};
 // The status line and headers: Content-Length, and Content-Type unless the body is empty.
 std::string head(std::string_view protocol, int status, std::string_view type, size_t length);
 
+// {"aid":2,"iid":10}; without the "aid" if it is 0.
+json::Value itemOf(const key& name);
+std::string bodyOf(std::vector<json::Value> items);  // {"characteristics":[…]}
 // An event with one value, or with none if JSON can't express it.
-std::string eventMessage(uint64_t aid, uint64_t iid, const Value& value);
+std::string eventMessage(const key& name, const Value& value);
 
 Value fromJson(const json::Value& value);  // lists and objects become nothing
 
@@ -31,9 +34,7 @@ void addFormat(json::Value& to, const Characteristic& characteristic);
 void addValue(json::Value& to, const Value& value);
 void addUnit(json::Value& to, const Characteristic& characteristic);  // and the bounds
 
-// For hand-written JSON: if fitsJson is true, append valueName and then the value.
-inline constexpr std::string_view valueName = ",\"value\":";
-bool fitsJson(const Value& value);
+// The same for a text that gets only the value, without its name.
 void appendValue(std::string& to, const Value& value);
 
 }  // namespace tarnwel::hap
