@@ -89,7 +89,7 @@ void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, ne
 
 void Characteristic::Restore(const hap::Value& last) {
     MutexLock lock(mutex);
-    if (std::exchange(isTold, true)) return;
+    if (!std::exchange(isInitial, false)) return;
     value = Normalize(Format, last);
     lock.Unlock();
     watchers.tell();
@@ -99,26 +99,32 @@ void Characteristic::Restore(const hap::Value& last) {
 // made-up reading, nor that an alarm is off or a door unlocked.
 bool Characteristic::IsKnown() const {
     const MutexLock lock(mutex);
-    if (isTold || ComesLate) return isTold;
+    if (!isInitial || ComesLate) return !isInitial;
     const bool isReading = (Perms & Write) == 0 || Type == characteristic::SecurityTargetState ||
                            Type == characteristic::LockTargetState ||
                            Type == characteristic::TargetDoorState;
     return presence == hap::Presence::There || (Perms & Notify) == 0 || !isReading;
 }
 
-void Characteristic::setPresence(hap::Presence now) {
-    if (presence.exchange(now) == now) return;
-    if (now != hap::Presence::Away) return endRefusal();
-    outages++;
+// The fault and the status say themselves that something is wrong.
+bool Characteristic::IsTold() const {
+    return Type == characteristic::StatusFault || Type == characteristic::StatusActive ||
+           (presence != hap::Presence::Away && IsKnown());
 }
 
-void Characteristic::cover(std::optional<hap::Value> by) {
-    {
-        const MutexLock lock(mutex);
-        const auto before = shown();
-        covered = std::move(by);
-        if (shown() == before) return;
-    }
+Value Characteristic::shown() const {
+    const bool isFault = Type == characteristic::StatusFault && presence != hap::Presence::There;
+    return isFault ? hap::Value(1) : value;
+}
+
+void Characteristic::setPresence(hap::Presence now) {
+    MutexLock lock(mutex);
+    const auto before = shown();
+    presence = now;
+    if (now == hap::Presence::Away) outages++;
+    const bool isNews = shown() != before;
+    lock.Unlock();
+    if (!isNews) return endRefusal();
     watchers.tell();
     sendEvent();
 }
@@ -161,7 +167,7 @@ bool Characteristic::store(const hap::Value& next, std::optional<uint64_t> expec
     const auto before = shown();
     value = next;
     const bool isNews = shown() != before;
-    const bool isFirst = !std::exchange(isTold, true);
+    const bool isFirst = std::exchange(isInitial, false);
     lock.Unlock();
     if (isNews || isFirst) watchers.tell();
     if (isFirst && !isNews) endRefusal();  // no event follows
@@ -260,11 +266,6 @@ T firstOf(const std::vector<T>& list, TypeCode type) {
     return found == list.end() ? nullptr : *found;
 }
 
-// These two say themselves that something is wrong.
-bool isStatus(const Characteristic& value) {
-    return value.Type == characteristic::StatusFault || value.Type == characteristic::StatusActive;
-}
-
 }  // namespace
 
 CharacteristicPtr Service::Char(TypeCode type) const { return firstOf(Chars, type); }
@@ -283,10 +284,6 @@ void Accessory::Number() {
     forEachID([&](uint64_t& iid) {
         if (iid == 0) iid = ++last;
     });
-}
-
-bool Accessory::Tells(const Characteristic& value) const {
-    return isStatus(value) || (Reachable() && value.IsKnown());
 }
 
 void Accessory::Await() {
@@ -314,10 +311,8 @@ bool Accessory::Lost() {
 bool Accessory::become(hap::Presence now) {
     if (presence.exchange(now) == now) return false;
     for (const auto& service : Services) {
+        if (service->Type == service::AccessoryInformation) continue;  // it always answers
         for (const auto& characteristic : service->Chars) characteristic->setPresence(now);
-        const auto fault = service->Char(characteristic::StatusFault);
-        if (!fault) continue;
-        fault->cover(now == hap::Presence::There ? std::nullopt : std::optional<Value>(1));
     }
     watchers.tell();
     return true;

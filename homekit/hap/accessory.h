@@ -98,7 +98,7 @@ public:
     // characteristic has when the event's turn comes. Never waits.
     virtual void SendEvent(const Characteristic& characteristic,
                            const std::optional<Value>& value) = 0;
-    // Controllers may read it again. Sends its value to the subscribers whose read was refused.
+    // Sends its value to the subscribers whose read was refused, if they may read it now.
     virtual void EndRefusal(const Characteristic&) {}
 };
 
@@ -174,19 +174,19 @@ public:
     // run or the last. Then nobody is told it: a read gets the status Unreachable, and Matter shows
     // no value.
     bool IsKnown() const;
+    // Whether controllers may read it. Otherwise they get the status Unreachable.
+    bool IsTold() const;
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
 
     hap::Presence Presence() const { return presence; }  // of the accessory's device
     uint64_t Outages() const { return outages; }         // how often it went away
-    // The driver's value, also while the accessory covers it.
+    // The driver's value, even if Value shows a fault because the device isn't There.
     hap::Value Own() const;
 
     // For the accessory.
 
     void setPresence(hap::Presence now);
-    // While it is covered, everybody gets `by` instead of the driver's value.
-    void cover(std::optional<hap::Value> by);
 
     // For the accessory server.
 
@@ -215,7 +215,7 @@ private:
     uint64_t generation() const;  // counts the driver's stores, even of the same value
     // True if the value changed. Stores nothing if the generation is no longer `expected`.
     bool store(const hap::Value& value, std::optional<uint64_t> expected = {});
-    hap::Value shown() const REQUIRES(mutex) { return covered.value_or(value); }
+    hap::Value shown() const REQUIRES(mutex);
     std::shared_ptr<Publisher> publishedBy() const;
     std::optional<hap::Value> coerceWhole(const hap::Value& written) const;
     bool inRange(double number) const;
@@ -223,12 +223,11 @@ private:
 
     mutable Mutex mutex;
     hap::Value value GUARDED_BY(mutex);
-    std::optional<hap::Value> covered GUARDED_BY(mutex);
     uint64_t stores GUARDED_BY(mutex) = 0;
-    bool isTold GUARDED_BY(mutex) = false;  // not the initial value
+    bool isInitial GUARDED_BY(mutex) = true;  // no value has been stored
     std::optional<hap::Value> wanted GUARDED_BY(mutex);
     uint64_t wishes GUARDED_BY(mutex) = 0;
-    std::atomic<hap::Presence> presence = hap::Presence::There;
+    std::atomic<hap::Presence> presence = hap::Presence::There;  // changes under the mutex
     std::atomic<uint64_t> outages = 0;
     std::weak_ptr<Publisher> publisher GUARDED_BY(mutex);
     uint64_t aid GUARDED_BY(mutex) = 0;
@@ -265,8 +264,6 @@ struct Accessory {
     hap::Presence Presence() const { return presence; }
     // Whether commands may reach it. Silence since the start is no reason against it.
     bool Reachable() const { return presence != hap::Presence::Away; }
-    // Whether controllers may read this value. Otherwise they get the status Unreachable.
-    bool Tells(const Characteristic& value) const;
 
     // Nobody has heard from the device yet, or not since the way to it was cut. What it told last
     // stands.

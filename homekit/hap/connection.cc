@@ -74,7 +74,7 @@ eventQueue::text connection::nextEvent() {
         const MutexLock lock(server.mutex);
         while (const auto next = unsent.take()) {
             if (next->message) return next->message;
-            const auto& offered = server.offered->find(next->name).characteristic;
+            const auto offered = server.offered->find(next->name);
             if (!offered) continue;
             return std::make_shared<const std::string>(eventMessage(next->name, offered->Value()));
         }

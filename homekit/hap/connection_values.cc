@@ -129,7 +129,7 @@ bool connection::readCharacteristics(const http::Request& request) {
     for (size_t i = 0; i < names.size(); i++) {
         items[i] = itemOf(names[i]);
         const auto read = [&, i] { statuses[i] = readOne(names[i], wanted, items[i]); };
-        const auto characteristic = server.published()->find(names[i]).characteristic;
+        const auto characteristic = server.published()->find(names[i]);
         if (characteristic && characteristic->OnRead) {
             calls.emplace_back(read);
         } else {
@@ -146,12 +146,11 @@ bool connection::readCharacteristics(const http::Request& request) {
 
 // Adds to the item only on success.
 Status connection::readOne(const key& name, const details& wanted, json::Value& item) {
-    const auto found = server.published()->find(name);
-    const auto& characteristic = found.characteristic;
+    const auto characteristic = server.published()->find(name);
     if (!characteristic) return Status::NoSuchResource;
     if ((characteristic->Perms & Read) == 0) return Status::WriteOnly;
     MutexLock lock(server.mutex);
-    if (!found.tells()) {
+    if (!characteristic->IsTold()) {
         refused.insert(name);
         return Status::Unreachable;
     }
@@ -191,15 +190,15 @@ bool connection::writeCharacteristics(const std::string& body) {
 // Does all steps that need no driver.
 connection::step connection::prepare(const written& item) {
     const key name{item.aid, item.iid};
-    const auto found = server.published()->find(name);
-    const auto& characteristic = found.characteristic;
+    const auto characteristic = server.published()->find(name);
     if (!characteristic) return {name, Status::NoSuchResource};
     if (item.ev) {
         if ((characteristic->Perms & Notify) == 0) return {name, Status::NoEvents};
         subscribe(name, *item.ev);  // whether or not the value is accepted
     }
     if (item.value.IsNull()) return {name};
-    auto value = characteristic->checkWrite(fromJson(item.value), found.reachable());
+    const bool isReachable = characteristic->Presence() != Presence::Away;
+    auto value = characteristic->checkWrite(fromJson(item.value), isReachable);
     if (!value) return {name, StatusOf(value.error())};
     return {name, Status::Ok, item.r, characteristic, *std::move(value)};
 }
@@ -229,12 +228,13 @@ bool connection::callDrivers(std::vector<std::function<void()>> calls) {
 void connection::writeBatch(const std::vector<step*>& batch) const {
     Session writer{controller->ID, Copy(shared), link->Peer(), pairing};
     const crypto::Wiper wiper(writer.Shared);
+    const auto isOther = [this](const connection& one) { return &one != this; };
     for (const auto* one : batch) writer.Request.push_back({one->to.get(), one->value});
     for (auto* one : batch) {
         const auto done = one->to->write(one->value, writer);
         if (done) {
             one->value = done->value;
-            if (done->changed) server.sendEvent(*one->to, {}, this);
+            if (done->changed) server.sendEvent(*one->to, {}, isOther);
         } else {
             one->status = StatusOf(done.error());
             server.Trace("hap: write {}.{}: {}", one->name.aid, one->name.iid, done.error());

@@ -85,19 +85,18 @@ Result<std::shared_ptr<const database>> database::of(const std::vector<Accessory
     TRY(check(accessories));
     const auto made = std::make_shared<database>();
     made->pieces = {{"{\"accessories\":["}};
-    for (const auto& accessory : accessories) made->add(accessory);
+    for (const auto& accessory : accessories) made->add(*accessory);
     made->write("]}");
     made->identifyFirst = accessories[0]->Services[0]->Char(characteristic::Identify);
     return std::shared_ptr<const database>(made);
 }
 
-void database::add(const AccessoryPtr& accessory) {
-    write(Format("{{\"aid\":{},\"services\":[", accessory->AID));
-    for (const auto& service : accessory->Services) {
-        const auto owner = service == accessory->Services[0] ? nullptr : accessory;
+void database::add(const Accessory& accessory) {
+    write(Format("{{\"aid\":{},\"services\":[", accessory.AID));
+    for (const auto& service : accessory.Services) {
         write(openService(*service));
         for (const auto& characteristic : service->Chars) {
-            index[{accessory->AID, characteristic->IID}] = {characteristic, owner};
+            index[{accessory.AID, characteristic->IID}] = characteristic;
             describe(*characteristic);
         }
         write("]}");
@@ -129,14 +128,13 @@ void database::write(std::string_view text) {
     last += text;
 }
 
-const database::entry& database::find(const key& name) const {
-    static const entry none;
+CharacteristicPtr database::find(const key& name) const {
     const auto found = index.find(name);
-    return found == index.end() ? none : found->second;
+    return found == index.end() ? nullptr : found->second;
 }
 
 void database::publish(const std::weak_ptr<Publisher>& by) const {
-    for (const auto& [name, found] : index) found.characteristic->publish(by, name.aid);
+    for (const auto& [name, one] : index) one->publish(by, name.aid);
 }
 
 std::string database::hash() const {

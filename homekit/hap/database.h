@@ -13,19 +13,11 @@ namespace tarnwel::hap {
 // The accessories that a server offers. It never changes: for other accessories, make another one.
 class database {
 public:
-    struct entry {
-        CharacteristicPtr characteristic;  // none when the key names nothing
-        AccessoryPtr accessory;            // none in the information service, which always answers
-
-        bool reachable() const { return !accessory || accessory->Reachable(); }
-        bool tells() const { return !accessory || accessory->Tells(*characteristic); }
-    };
-
     database();  // without accessories
     // Fails when they break HomeKit's rules for ids.
     static Result<std::shared_ptr<const database>> of(const std::vector<AccessoryPtr>& accessories);
 
-    const entry& find(const key& name) const;
+    CharacteristicPtr find(const key& name) const;                       // may be none
     const CharacteristicPtr& identify() const { return identifyFirst; }  // may be none
     void publish(const std::weak_ptr<Publisher>& by) const;
 
@@ -43,11 +35,11 @@ private:
         Characteristic* value = nullptr;  // the characteristic whose value follows, if any
     };
 
-    void add(const AccessoryPtr& accessory);
+    void add(const Accessory& accessory);
     void describe(Characteristic& characteristic);
     void write(std::string_view text);
 
-    std::map<key, entry> index;
+    std::map<key, CharacteristicPtr> index;
     CharacteristicPtr identifyFirst;
     std::vector<piece> pieces;
 };

@@ -180,20 +180,27 @@ std::vector<std::string> Server::TXT() const {
 std::string Server::SetupURI() const { return hap::SetupURI(Code, Category, SetupID); }
 
 void Server::SendEvent(const Characteristic& characteristic, const std::optional<Value>& value) {
-    sendEvent(characteristic, value, nullptr);
+    sendEvent(characteristic, value, [](const connection&) { return true; });
+}
+
+void Server::EndRefusal(const Characteristic& characteristic) {
+    const key name = characteristic.name();
+    sendEvent(characteristic, {}, [&](connection& one) {
+        return characteristic.IsTold() && one.refused.erase(name) > 0;
+    });
 }
 
 void Server::sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
-                       const connection* except) {
+                       const std::function<bool(connection&)>& isFor) {
     const key name = characteristic.name();
     int lost = 0;
     {
         const MutexLock lock(mutex);
         // If a later publication has replaced the characteristic, it sends nothing.
-        if (offered->find(name).characteristic.get() != &characteristic) return;
+        if (offered->find(name).get() != &characteristic) return;
         eventQueue::text message;
         for (const auto& one : connections) {
-            if (one.get() == except || !one->events.contains(name)) continue;
+            if (!isFor(*one) || !one->events.contains(name)) continue;
             // The value is read and queued under one lock, so the last event has the last value.
             if (!message) {
                 message = std::make_shared<const std::string>(
@@ -210,18 +217,6 @@ void Server::sendEvent(const Characteristic& characteristic, const std::optional
     }
     for (; lost > 0; lost--) {
         Trace("hap: event for {}.{} dropped: the controller is not reading", name.aid, name.iid);
-    }
-}
-
-void Server::EndRefusal(const Characteristic& characteristic) {
-    const key name = characteristic.name();
-    const MutexLock lock(mutex);
-    const auto& found = offered->find(name);
-    if (found.characteristic.get() != &characteristic || !found.tells()) return;
-    for (const auto& one : connections) {
-        if (one->refused.erase(name) == 0 || !one->events.contains(name)) continue;
-        one->unsent.addValue(name, nullptr);
-        one->hasUnsent.Set();
     }
 }
 

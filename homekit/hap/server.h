@@ -81,7 +81,7 @@ private:
 
     std::shared_ptr<const database> published() const;
     void sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
-                   const connection* except);
+                   const std::function<bool(connection&)>& isFor);
     bool admit(const std::shared_ptr<connection>& arrived);
     std::shared_ptr<connection> connectionToDrop() const REQUIRES(mutex);
     bool startThread(const char* name, const std::shared_ptr<connection>& of,

@@ -89,7 +89,7 @@ void link::copyIfStale() {
 
 void link::copy() {
     stale = false;  // first, since later changes need another copy
-    of.information->SetReachable(of.accessory->Tells(*of.main));
+    of.information->SetReachable(of.main->IsTold());
     MutexLock lock(mutex);
     if (writing || !wishes.empty()) return;
     lock.Unlock();

@@ -135,7 +135,7 @@ std::string ReadCharacteristic(const hap::Accessory& accessory, uint64_t iid) {
     const auto characteristic = find(accessory, iid);
     if (!characteristic) return statusText(hap::Status::NoSuchResource);
     if ((characteristic->Perms & hap::Read) == 0) return statusText(hap::Status::WriteOnly);
-    if (!accessory.Tells(*characteristic)) return statusText(hap::Status::Unreachable);
+    if (!characteristic->IsTold()) return statusText(hap::Status::Unreachable);
     const auto value = characteristic->read();
     return value ? ValueText(*value) : statusText(hap::StatusOf(value.error()));
 }
