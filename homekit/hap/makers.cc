@@ -27,10 +27,6 @@ CharacteristicPtr NewChar(TypeCode type, ValueFormat format, Permissions perms,
     return std::make_shared<Characteristic>(std::string(type), format, perms, initial);
 }
 
-CharacteristicPtr TLV(TypeCode type, const Bytes& initial, Permissions perms) {
-    return NewChar(type, ValueFormat::Tlv8, perms, initial);
-}
-
 CharacteristicPtr FlagMaker::operator()() const {
     return NewChar(Type, ValueFormat::Bool, Perms, Initial);
 }
@@ -39,7 +35,7 @@ CharacteristicPtr EnumMaker::operator()(std::vector<int64_t> validValues) const 
     const NumberMaker number{.Type = Type,
                              .Perms = Perms,
                              .Range = {.Min = 0, .Max = Max, .Step = 1},
-                             .Initial = static_cast<double>(Initial)};
+                             .Initial = Initial};
     return number(std::move(validValues));
 }
 
@@ -49,11 +45,11 @@ CharacteristicPtr PercentMaker::operator()() const {
                        .Perms = Perms,
                        .Unit = unit::Percentage,
                        .Range = {.Min = 0, .Max = 100, .Step = 1},
-                       .Initial = static_cast<double>(Initial)}();
+                       .Initial = Initial}();
 }
 
 CharacteristicPtr NumberMaker::operator()(std::vector<int64_t> validValues) const {
-    auto made = NewChar(Type, Format, Perms, Initial);
+    auto made = NewChar(Type, Format, Perms, Initial ? Value(*Initial) : Value());
     made->Unit = Unit;
     made->Min = Range.Min;
     made->Max = Range.Max;
@@ -68,7 +64,7 @@ CharacteristicPtr TextMaker::operator()(const std::string& text) const {
 }
 
 CharacteristicPtr TlvMaker::operator()(const Bytes& initial) const {
-    auto made = TLV(Type, initial, Perms);
+    auto made = NewChar(Type, ValueFormat::Tlv8, Perms, initial);
     made->AnswersEachWriter = AnswersEachWriter;
     return made;
 }
@@ -86,19 +82,16 @@ CharacteristicPtr SecurityTargetState() {
 }
 
 CharacteristicPtr SwitchEvent() {
-    auto made = NewChar(characteristic::SwitchEvent, ValueFormat::Uint8, ReadNotify, {});
-    made->Min = 0;
-    made->Max = 2;
-    made->Step = 1;
-    made->ValidValues = {0};
-    return made;
+    return NumberMaker{.Type = characteristic::SwitchEvent,
+                       .Range = {.Min = 0, .Max = 2, .Step = 1},
+                       .Initial = std::nullopt}({SinglePress});
 }
 
 CharacteristicPtr ServiceLabelIndex(int index) {
     return NumberMaker{.Type = characteristic::ServiceLabelIndex,
                        .Perms = Read,
                        .Range = {.Min = 1, .Max = 255, .Step = 1},
-                       .Initial = static_cast<double>(index)}();
+                       .Initial = index}();
 }
 
 CharacteristicPtr ValveType(int type) {
@@ -113,12 +106,11 @@ CharacteristicPtr SensorUUID(const std::array<uint8_t, 16>& id) {
 CharacteristicPtr ColorTemperature(int min, int max) {
     if (min <= 0) min = 140;
     if (max <= 0) max = 500;
-    const int middle = min + (max - min) / 2;
     return NumberMaker{.Type = characteristic::ColorTemperature,
                        .Format = ValueFormat::Int,
                        .Perms = ReadWriteNotify,
                        .Range = {.Min = min, .Max = max, .Step = 1},
-                       .Initial = static_cast<double>(middle)}();
+                       .Initial = min + (max - min) / 2}();
 }
 
 CharacteristicPtr TargetTemperature(double min, double max) {
@@ -147,7 +139,7 @@ CharacteristicPtr DisplayUnits(std::vector<int64_t> valid) {
 }
 
 CharacteristicPtr WebRTCControl(TypeCode type) {
-    return TLV(type, {}, Read | Write | WriteResponse);
+    return TlvMaker{.Type = type, .Perms = Read | Write | WriteResponse}();
 }
 
 ServicePtr NewService(TypeCode type, std::vector<CharacteristicPtr> characteristics) {

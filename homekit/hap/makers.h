@@ -32,7 +32,6 @@ inline constexpr std::string_view Lux = "lux";
 // For characteristics that no kind of row covers. Without an initial value reads give null.
 CharacteristicPtr NewChar(TypeCode type, ValueFormat format, Permissions perms,
                           const Value& initial);
-CharacteristicPtr TLV(TypeCode type, const Bytes& initial, Permissions perms);
 
 struct FlagMaker {
     TypeCode Type;
@@ -74,7 +73,7 @@ struct NumberMaker {
     Permissions Perms = ReadNotify;
     std::string_view Unit = {};
     Bounds Range = {};
-    double Initial = 0;
+    std::optional<double> Initial = 0;  // without one reads give null
 
     CharacteristicPtr operator()(std::vector<int64_t> validValues = {}) const;
 };
@@ -109,42 +108,40 @@ inline constexpr FlagMaker OperatingModeIndicator{.Type = characteristic::Operat
 inline constexpr FlagMaker MotionEnabled{
     .Type = characteristic::MotionEnabled, .Perms = ReadWriteNotify | TimedWrite, .Initial = true};
 
-inline constexpr EnumMaker InUse{.Type = characteristic::InUse, .Max = 1};
+inline constexpr EnumMaker InUse{.Type = characteristic::InUse};
 inline constexpr EnumMaker IsConfigured{
-    .Type = characteristic::IsConfigured, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
+    .Type = characteristic::IsConfigured, .Perms = ReadWriteNotify, .Initial = 1};
 inline constexpr EnumMaker ProgramMode{.Type = characteristic::ProgramMode, .Max = 2};
 // The device's own word that it is tampered with, worn out or switched off. The accessory's
 // presence shows here by itself.
-inline constexpr EnumMaker StatusFault{.Type = characteristic::StatusFault, .Max = 1};
-inline constexpr EnumMaker StatusLowBattery{.Type = characteristic::StatusLowBattery, .Max = 1};
+inline constexpr EnumMaker StatusFault{.Type = characteristic::StatusFault};
+inline constexpr EnumMaker StatusLowBattery{.Type = characteristic::StatusLowBattery};
 inline constexpr EnumMaker ChargingState{.Type = characteristic::ChargingState, .Max = 2};
-inline constexpr EnumMaker ContactState{.Type = characteristic::ContactState, .Max = 1};
-inline constexpr EnumMaker LeakDetected{.Type = characteristic::LeakDetected, .Max = 1};
-inline constexpr EnumMaker OccupancyDetected{.Type = characteristic::OccupancyDetected, .Max = 1};
-inline constexpr EnumMaker SmokeDetected{.Type = characteristic::SmokeDetected, .Max = 1};
-inline constexpr EnumMaker CODetected{.Type = characteristic::CODetected, .Max = 1};
+inline constexpr EnumMaker ContactState{.Type = characteristic::ContactState};
+inline constexpr EnumMaker LeakDetected{.Type = characteristic::LeakDetected};
+inline constexpr EnumMaker OccupancyDetected{.Type = characteristic::OccupancyDetected};
+inline constexpr EnumMaker SmokeDetected{.Type = characteristic::SmokeDetected};
+inline constexpr EnumMaker CODetected{.Type = characteristic::CODetected};
 inline constexpr EnumMaker LockCurrentState{
     .Type = characteristic::LockCurrentState, .Max = 3, .Initial = 3};
-inline constexpr EnumMaker LockTargetState{
-    .Type = characteristic::LockTargetState, .Perms = ReadWriteNotify, .Max = 1};
+inline constexpr EnumMaker LockTargetState{.Type = characteristic::LockTargetState,
+                                           .Perms = ReadWriteNotify};
 inline constexpr EnumMaker SecurityCurrentState{
     .Type = characteristic::SecurityCurrentState, .Max = 4, .Initial = 3};
 inline constexpr EnumMaker CurrentHeatingCooling{.Type = characteristic::CurrentHeatingCooling,
                                                  .Max = 2};
 inline constexpr EnumMaker CurrentHumidifierState{.Type = characteristic::CurrentHumidifierState,
                                                   .Max = 3};
-inline constexpr EnumMaker ThirdPartyCameraActive{
-    .Type = characteristic::ThirdPartyCameraActive, .Max = 1, .Initial = 1};
-inline constexpr EnumMaker RecordingAudioActive{
-    .Type = characteristic::RecordingAudioActive, .Perms = ReadWriteNotify | TimedWrite, .Max = 1};
+inline constexpr EnumMaker ThirdPartyCameraActive{.Type = characteristic::ThirdPartyCameraActive,
+                                                  .Initial = 1};
+inline constexpr EnumMaker RecordingAudioActive{.Type = characteristic::RecordingAudioActive,
+                                                .Perms = ReadWriteNotify | TimedWrite};
 inline constexpr EnumMaker HomeKitCameraActive{
-    .Type = characteristic::HomeKitCameraActive, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
+    .Type = characteristic::HomeKitCameraActive, .Perms = ReadWriteNotify, .Initial = 1};
 inline constexpr EnumMaker EventSnapshotsActive{
-    .Type = characteristic::EventSnapshotsActive, .Perms = ReadWriteNotify, .Max = 1, .Initial = 1};
-inline constexpr EnumMaker PeriodicSnapshotsActive{.Type = characteristic::PeriodicSnapshotsActive,
-                                                   .Perms = ReadWriteNotify,
-                                                   .Max = 1,
-                                                   .Initial = 1};
+    .Type = characteristic::EventSnapshotsActive, .Perms = ReadWriteNotify, .Initial = 1};
+inline constexpr EnumMaker PeriodicSnapshotsActive{
+    .Type = characteristic::PeriodicSnapshotsActive, .Perms = ReadWriteNotify, .Initial = 1};
 
 inline constexpr PercentMaker CurrentHumidity{.Type = characteristic::CurrentHumidity};
 inline constexpr PercentMaker HumidifierThreshold{.Type = characteristic::HumidifierThreshold,
