@@ -9,8 +9,7 @@
 #include "base/text.h"
 #include "homekit/secure/secure.h"
 #include "platform/crypto/hash.h"
-#include "platform/files/files.h"
-#include "platform/json/record.h"
+#include "platform/jsonfile/jsonfile.h"
 
 namespace tarnwel::pair {
 
@@ -70,23 +69,6 @@ content newIdentity(crypto::Random& random) {
     return file;
 }
 
-Result<content> decode(ByteView text) {
-    TRY(auto file, json::Decode<content>(AsText(text)));
-    if (file.seed.size() != seedLength || file.id.size() != idLength) {
-        return Error("no accessory identity");
-    }
-    if (file.pairings) {
-        std::erase_if(*file.pairings,
-                      [](const auto& one) { return one.PublicKey == crypto::Key25519(); });
-    }
-    return file;
-}
-
-Result<void> write(const std::string& path, const content& file) {
-    TRY(files::MakeFolders(std::string(files::ParentOf(path))));
-    return files::Write(path, AsBytes(json::Encode(file, json::Indented) + "\n"));
-}
-
 class FileStore final : public Store {
 public:
     FileStore(std::string path, content read, Clock& clock)
@@ -127,7 +109,7 @@ public:
             (*next.pairings)[*place] = pairing;
         } else {
             if (!next.pairings) next.pairings.emplace();
-            if (next.pairings->size() >= maxPairings) return ErrTooManyPairings;
+            if (next.pairings->size() >= maxPairings) return Error("hap: too many pairings");
             next.pairings->push_back(pairing);
         }
         auto saved = replaceBy(std::move(next));
@@ -171,7 +153,8 @@ private:
 
     // Saves and uses `next`. After a failure the store is unchanged.
     Result<void> replaceBy(content next) REQUIRES(changing) {
-        TRY(write(path, next));
+        TRY(files::MakeFolders(std::string(files::ParentOf(path))));
+        TRY(jsonfile::Save(path, next));
         unsaved = false;
         const MutexLock lock(mutex);
         file = std::move(next);
@@ -207,11 +190,9 @@ private:
 
 constexpr std::string_view letters = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
-
 std::string digitsOf(std::string_view code) {
-    std::string digits;
-    std::copy_if(code.begin(), code.end(), std::back_inserter(digits), isDigit);
+    std::string digits(code);
+    std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
     return digits;
 }
 
@@ -220,8 +201,7 @@ std::string withDashes(const std::string& digits) {
 }
 
 bool isForbidden(const std::string& digits) {
-    const bool same = std::all_of(digits.begin(), digits.end(),
-                                  [&](char digit) { return digit == digits.front(); });
+    const bool same = digits.find_first_not_of(digits.front()) == digits.npos;
     return same || digits == "12345678" || digits == "87654321";
 }
 
@@ -229,11 +209,17 @@ bool isForbidden(const std::string& digits) {
 
 Result<std::shared_ptr<Store>> OpenFileStore(const std::string& path, Clock& clock,
                                              crypto::Random& random) {
-    const auto text = files::Read(path);
-    if (!text && !Is(text.error(), system::ErrNotFound)) return text.error();
-    auto file = text ? decode(*text) : newIdentity(random);
-    if (!file) return Wrap(path, file.error());
-    return std::shared_ptr<Store>(std::make_shared<FileStore>(path, std::move(*file), clock));
+    content file;
+    TRY(const bool exists, jsonfile::LoadInto(path, file));
+    if (!exists) file = newIdentity(random);
+    if (file.seed.size() != seedLength || file.id.size() != idLength) {
+        return Errorf("{}: no accessory identity", path);
+    }
+    if (file.pairings) {
+        std::erase_if(*file.pairings,
+                      [](const auto& one) { return one.PublicKey == crypto::Key25519(); });
+    }
+    return std::shared_ptr<Store>(std::make_shared<FileStore>(path, std::move(file), clock));
 }
 
 std::string NewCode(crypto::Random& random) {

@@ -11,8 +11,6 @@
 // The identity of an accessory server: what it stores, and the code with which people add it.
 namespace tarnwel::hap {
 
-inline constexpr ErrorKind ErrTooManyPairings{"hap: too many pairings"};
-
 // An accessory server's stored state: its identity, its controllers, and a number that rises with
 // every change of the accessories that it offers.
 class Store : public pair::Store {
