@@ -45,15 +45,6 @@ struct connection::step {
 
 namespace {
 
-template <class Item>
-struct itemList {
-    std::vector<Item> characteristics;
-
-    friend void Describe(json::Fields& fields, itemList& list) {
-        fields("characteristics", list.characteristics);
-    }
-};
-
 // "2.10"
 std::optional<key> parseID(std::string_view text) {
     const size_t dot = text.find('.');
@@ -169,11 +160,13 @@ Status connection::readOne(const key& name, const details& wanted, json::Value& 
 }
 
 bool connection::writeCharacteristics(const std::string& body) {
-    const auto request = json::Decode<itemList<written>>(body, bodyRules);
-    if (!request || request->characteristics.empty()) return sendStatus(400, Status::InvalidValue);
+    std::vector<written> items;
+    const auto request = json::Parse(body, bodyRules);
+    const bool isValid = request && json::Read((*request)["characteristics"], items);
+    if (!isValid || items.empty()) return sendStatus(400, Status::InvalidValue);
     std::vector<step> steps;
-    steps.reserve(request->characteristics.size());
-    for (const auto& item : request->characteristics) steps.push_back(prepare(item));
+    steps.reserve(items.size());
+    for (const auto& item : items) steps.push_back(prepare(item));
 
     std::vector<std::vector<step*>> batches;  // one for each accessory, in the request's order
     for (auto& next : steps) {

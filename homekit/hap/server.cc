@@ -249,13 +249,12 @@ std::optional<pair::Code> Server::enterSetup(const connection& by) {
 }
 
 void Server::leaveSetup(const connection& by, bool wrongCode) {
-    const auto device = wrongCode ? net::DeviceOf(by.peer()) : "";
     MutexLock lock(mutex);
     if (settingUp == &by) settingUp = nullptr;
     if (!wrongCode) return;
     const MonoTime now = clock.Now().Mono;
-    wrongCodes.Add(device, now);
-    if (wrongCodes.Allowed(device, now)) return;
+    wrongCodes.Add(setupDevice, now);
+    if (wrongCodes.Allowed(setupDevice, now)) return;
     const bool blocksAll = !wrongCodes.Allowed("", now);
     lock.Unlock();
     log("hap: too many wrong setup codes, the last from {}: {} for {}", by.peer(),
