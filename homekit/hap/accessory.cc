@@ -335,9 +335,7 @@ Result<Value> WriteAsController(const Accessory& accessory, Characteristic& char
 
 bool Press(const Service& service, int event) {
     const auto button = service.Char(characteristic::SwitchEvent);
-    if (!button || event < 0 || event > 2) return false;
-    const auto& valid = button->ValidValues;
-    if (!valid.empty() && std::find(valid.begin(), valid.end(), event) == valid.end()) return false;
+    if (!button || !button->coerce(event)) return false;
     button->Send(event);
     return true;
 }

@@ -171,10 +171,10 @@ public:
     void Restore(const hap::Value& last);
     void Send(const hap::Value& value) const;  // sends without storing, as for a button
     // False while the initial value is made up: the device has neither told nor taken one, in this
-    // run or the last. Then nobody is told it: a read gets the status Unreachable, and Matter shows
-    // no value.
+    // run or the last. Then nobody is told it, and Matter shows no value.
     bool IsKnown() const;
-    // Whether controllers may read it. Otherwise they get the status Unreachable.
+    // Whether controllers may read it: it is known, and its device isn't away. Otherwise they get
+    // the status Unreachable.
     bool IsTold() const;
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
