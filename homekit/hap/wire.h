@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "homekit/hap/accessory.h"
 #include "platform/json/value.h"
@@ -19,8 +20,7 @@ inline constexpr json::Rules bodyRules{.MaxValues = 20'000};
 // The status line and headers: Content-Length, and Content-Type unless the body is empty.
 std::string head(std::string_view protocol, int status, std::string_view type, size_t length);
 
-// {"aid":2,"iid":10}; without the "aid" if it is 0.
-json::Value itemOf(const key& name);
+json::Value itemOf(const key& name);                 // {"aid":2,"iid":10}
 std::string bodyOf(std::vector<json::Value> items);  // {"characteristics":[…]}
 // An event with one value, or with none if JSON can't express it.
 std::string eventMessage(const key& name, const Value& value);
@@ -34,7 +34,7 @@ void addFormat(json::Value& to, const Characteristic& characteristic);
 void addValue(json::Value& to, const Value& value);
 void addUnit(json::Value& to, const Characteristic& characteristic);  // and the bounds
 
-// The same for a text that gets only the value, without its name.
+// Appends the value's JSON to a text, or nothing if JSON can't express it.
 void appendValue(std::string& to, const Value& value);
 
 }  // namespace tarnwel::hap
