@@ -299,8 +299,7 @@ bool Accessory::Answered() {
 
 bool Accessory::Missed() {
     const MutexLock lock(changing);
-    missed = std::min(missed + 1, MissedUntilAway);
-    return missed == MissedUntilAway && become(hap::Presence::Away);
+    return ++missed >= MissedUntilAway && become(hap::Presence::Away);
 }
 
 bool Accessory::Lost() {

@@ -96,11 +96,8 @@ bool connection::send(int status, std::string_view type, std::string_view body) 
 bool connection::sendAccessories() {
     const auto offered = server.published();
     if (!callDrivers(offered->reads())) return false;
-    document body(offered);
-    const std::string start = head("HTTP/1.1", 200, hapJson, body.size());
-    bool started = false;
-    const auto next = [&] { return AsBytes(std::exchange(started, true) ? body.next() : start); };
-    return session->WriteParts(life, next).has_value();
+    document answer(offered);
+    return session->WriteParts(life, [&] { return AsBytes(answer.next()); }).has_value();
 }
 
 bool connection::sendStatus(int status, Status code) {
@@ -123,20 +120,14 @@ bool connection::answer(const http::Request& request) {
         return send(204);
     }
     if (!controller) return sendStatus(470, Status::InsufficientPrivileges);
-    return answerVerified(request);
-}
 
-bool connection::answerVerified(const http::Request& request) {
-    const auto path = request.Path();
-    const auto is = [&](std::string_view method, std::string_view wanted) {
-        return request.Method == method && path == wanted;
-    };
-    if (is("GET", "/accessories")) return sendAccessories();
-    if (is("GET", "/characteristics")) return readCharacteristics(request);
-    if (is("PUT", "/characteristics")) return writeCharacteristics(request.Body);
-    if (is("PUT", "/prepare")) return sendStatus(200, Status::Ok);
-    if (is("POST", "/pairings")) return administer(request.Body);
-    if (is("POST", "/resource")) return resource(request.Body);
+    const auto wanted = Format("{} {}", request.Method, path);
+    if (wanted == "GET /accessories") return sendAccessories();
+    if (wanted == "GET /characteristics") return readCharacteristics(request);
+    if (wanted == "PUT /characteristics") return writeCharacteristics(request.Body);
+    if (wanted == "PUT /prepare") return sendStatus(200, Status::Ok);
+    if (wanted == "POST /pairings") return administer(request.Body);
+    if (wanted == "POST /resource") return resource(request.Body);
     return send(404);
 }
 

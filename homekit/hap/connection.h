@@ -94,7 +94,6 @@ private:
 
     // Each returns whether the connection continues.
     bool answer(const http::Request& request);
-    bool answerVerified(const http::Request& request);
     bool pairSetup(const std::string& body);
     bool endSetup(const pair::Setup& ended, const pair::Step& last);
     bool pairVerify(const std::string& body);

@@ -154,6 +154,7 @@ std::vector<std::function<void()>> database::reads() const {
 
 document::document(std::shared_ptr<const database> given) : of(std::move(given)) {
     values.reserve(of->pieces.size() * 10);
+    size_t length = 0;
     for (const auto& piece : of->pieces) {
         const size_t before = values.size();
         if (piece.value != nullptr) appendValue(values, piece.value->Value());
@@ -161,11 +162,13 @@ document::document(std::shared_ptr<const database> given) : of(std::move(given))
         length += piece.text.size() + (added > 0 ? valueName.size() + added : 0);
         values += '\n';
     }
+    part = head("HTTP/1.1", 200, hapJson, length);
 }
 
 std::string_view document::next() {
     if (piecesGiven == of->pieces.size()) return {};
-    part = of->pieces[piecesGiven++].text;
+    if (piecesGiven > 0) part.clear();
+    part += of->pieces[piecesGiven++].text;
     const auto rest = std::string_view(values).substr(valuesGiven);
     const auto value = rest.substr(0, rest.find('\n'));
     valuesGiven += value.size() + 1;

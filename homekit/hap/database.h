@@ -44,8 +44,8 @@ private:
     std::vector<piece> pieces;
 };
 
-// A database as a controller reads it, {"accessories":[…]}, with the values of one moment. Only the
-// values are copied.
+// The answer to a controller that reads a database, {"accessories":[…]}, with the values of one
+// moment. Only the values are copied.
 //
 // It can't say that a value is unknown: other people's controllers read null as the highest value,
 // such as a triggered alarm. So it has the stored value of each, even a made-up one.
@@ -53,17 +53,15 @@ class document {
 public:
     explicit document(std::shared_ptr<const database> of);
 
-    size_t size() const { return length; }
     std::string_view next();  // one part after the other, then an empty one
 
 private:
     const std::shared_ptr<const database> of;
     std::string values;  // one line for each piece, empty if it has no value
-    size_t length = 0;
 
     size_t piecesGiven = 0;
     size_t valuesGiven = 0;  // in octets
-    std::string part;        // the latest piece with its value
+    std::string part;        // the latest; at first the message's head
 };
 
 }  // namespace tarnwel::hap
