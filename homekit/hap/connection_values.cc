@@ -61,22 +61,16 @@ std::optional<key> parseID(std::string_view text) {
 // the caller does the work alone.
 struct crew {
     void work() {
-        while (const auto* call = take()) (*call)();
-    }
-
-    const std::function<void()>* take() {
-        MutexLock lock(mutex);
-        if (next == calls.size()) return nullptr;
-        const auto& call = calls[next++];
-        const bool callsHelp = next < calls.size() && !std::exchange(helpComes, true);
-        lock.Unlock();
-        if (callsHelp && !callHelp()) helpArrived();
-        return &call;
+        for (size_t mine = next++; mine < calls.size(); mine = next++) {
+            const bool callsHelp = next < calls.size() && !helpComes.exchange(true);
+            if (callsHelp && !callHelp()) helpComes = false;
+            calls[mine]();
+        }
     }
 
     bool callHelp() {
         const auto help = [this] {
-            helpArrived();
+            helpComes = false;
             work();
             free++;
         };
@@ -85,17 +79,11 @@ struct crew {
         return false;
     }
 
-    void helpArrived() {
-        const MutexLock lock(mutex);
-        helpComes = false;
-    }
-
     const std::vector<std::function<void()>>& calls;
     std::atomic<int>& free;  // how many threads may still be started, for all connections
 
-    Mutex mutex;
-    size_t next GUARDED_BY(mutex) = 0;
-    bool helpComes GUARDED_BY(mutex) = false;
+    std::atomic<size_t> next = 0;
+    std::atomic<bool> helpComes = false;
 
     Threads threads;  // last: it waits for them
 };
