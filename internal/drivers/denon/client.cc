@@ -45,12 +45,22 @@ constexpr double volumeAtZeroDecibels = 80;
 constexpr int longScale = 100;  // see Dialect::MaxVolume
 constexpr std::string_view marantzCode = "1";
 
+int volumeOf(double step) { return static_cast<int>(std::clamp<double>(step, 0, longScale)); }
+
 // A receiver with the volume at its minimum reports "--".
 int volumeOf(std::string_view decibels) {
+    decibels = Trim(decibels);
     if (decibels.starts_with('+')) decibels.remove_prefix(1);
     const auto level = ParseReal(decibels);
-    if (!level) return 0;
-    return static_cast<int>(std::clamp<double>(*level + volumeAtZeroDecibels, 0, longScale));
+    return level ? volumeOf(*level + volumeAtZeroDecibels) : 0;
+}
+
+// Models with another scale have 0 dB at another step. So the displayed step counts, unless the
+// receiver displays decibels.
+int volumeOf(const xml::Element& told) {
+    const bool isStep = SameIgnoringCase(Trim(told.TextOf("disptype")), "ABSOLUTE");
+    const auto displayed = ParseReal(Trim(told.TextOf("dispvalue")));
+    return isStep && displayed ? volumeOf(*displayed) : volumeOf(told.TextOf("volume"));
 }
 
 // Documents may name the network input after what it plays.
@@ -58,12 +68,11 @@ std::string inputOf(std::string_view source) {
     return source == "Internet Radio" ? "NET" : std::string(source);
 }
 
-State stateOf(std::string_view power, std::string_view source, std::string_view decibels,
-              std::string_view mute) {
+State stateOf(std::string_view power, std::string_view source, int volume, std::string_view mute) {
     return {
         .Power = SameIgnoringCase(power, "on"),
         .Input = inputOf(Trim(source)),
-        .Volume = volumeOf(Trim(decibels)),
+        .Volume = volume,
         .Mute = SameIgnoringCase(mute, "on"),
     };
 }
@@ -143,7 +152,7 @@ Result<State> ParseAnswers(std::string_view document) {
     if (!root) return Wrap("denon: status", root.error());
     const auto mainZone = root->All("cmd/zone1");  // one of each answer, in the questions' order
     if (mainZone.size() != std::size(questions)) return Error("denon: status is incomplete");
-    return stateOf(mainZone[0]->Text, mainZone[1]->TextOf("source"), mainZone[2]->TextOf("volume"),
+    return stateOf(mainZone[0]->Text, mainZone[1]->TextOf("source"), volumeOf(*mainZone[2]),
                    mainZone[3]->Text);
 }
 
@@ -154,8 +163,8 @@ Result<State> ParseStatus(std::string_view document) {
     auto power = root->TextOf("ZonePower/value");
     if (power.empty()) power = root->TextOf("Power/value");
     if (power.empty()) return Error("denon: status has no power");
-    return stateOf(power, root->TextOf("InputFuncSelect/value"), root->TextOf("MasterVolume/value"),
-                   root->TextOf("Mute/value"));
+    return stateOf(power, root->TextOf("InputFuncSelect/value"),
+                   volumeOf(root->TextOf("MasterVolume/value")), root->TextOf("Mute/value"));
 }
 
 Result<DeviceInfo> ParseDeviceInfo(std::string_view document) {

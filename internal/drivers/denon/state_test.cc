@@ -62,6 +62,14 @@ TEST(State, Answers) {
          "<cmd><zone1><volume>-30.5</volume><limit>OFF</limit></zone1></cmd>"
          "<cmd><zone1>off</zone1><zone2>on</zone2></cmd>",
          "[on NET 49 audible]"},
+        {"<cmd><zone1>ON</zone1></cmd><cmd><zone1><source>NET</source></zone1></cmd>"
+         "<cmd><zone1><volume>-40.0</volume><disptype>ABSOLUTE</disptype>"
+         "<dispvalue>30.0</dispvalue></zone1></cmd><cmd><zone1>on</zone1></cmd>",
+         "[on NET 30 muted]"},
+        {"<cmd><zone1>ON</zone1></cmd><cmd><zone1><source>NET</source></zone1></cmd>"
+         "<cmd><zone1><volume>-40.0</volume><disptype>RELATIVE</disptype>"
+         "<dispvalue>-40.0dB</dispvalue></zone1></cmd><cmd><zone1>on</zone1></cmd>",
+         "[on NET 40 muted]"},
         {"<error>2</error><cmd><zone1>ON</zone1></cmd>", "denon: status is incomplete"},
     };
     for (const auto& [answers, want] : cases) {

@@ -71,12 +71,14 @@ serve(23, createServer(control => {
 
 const xml = (root, ...members) => `<?xml version="1.0" encoding="utf-8"?>\n<${root}>${members.join("\n")}</${root}>`;
 const value = (name, text) => `<${name}><value>${text}</value></${name}>`;
-const decibels = () => (state.MV.slice(0, digits) - 80).toFixed(1);
+const level = () => Number(state.MV.slice(0, digits));
+const decibels = () => (level() - 80).toFixed(1);
 
 const answers = {
     GetAllZonePowerStatus: () => `<zone1>${state.ZM ?? state.PW}</zone1><zone2>${state.Z2 ?? "OFF"}</zone2>`,
     GetAllZoneSource: () => `<zone1><source>${state.SI}</source></zone1><zone2><source>DVD</source></zone2>`,
-    GetAllZoneVolume: () => `<zone1><volume>${decibels()}</volume></zone1><zone2><volume>-40</volume></zone2>`,
+    GetAllZoneVolume: () => `<zone1><volume>${decibels()}</volume><state>variable</state><limit>OFF</limit>` +
+        `<disptype>ABSOLUTE</disptype><dispvalue>${level().toFixed(1)}</dispvalue></zone1><zone2><volume>-40</volume></zone2>`,
     GetAllZoneMuteStatus: () => `<zone1>${state.MU.toLowerCase()}</zone1><zone2>off</zone2>`,
 };
 
