@@ -15,6 +15,7 @@ constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::
 
 constexpr Duration restOfScene = std::chrono::seconds(3);
 constexpr Duration untilOpenerIsReached = std::chrono::seconds(10);
+constexpr Duration maxDoubt = std::chrono::seconds(30);  // later the board may have started again
 
 constexpr ErrorKind errNewNeighbor{"the hardware address at its IP address has changed"};
 
@@ -186,14 +187,18 @@ void Device::apply(const EntityState& report, bool isFirst) {
 }
 
 // A board that has just started says "open" until it has reached the opener. So when the first word
-// of a connection is that a closed door is open, it counts only if it lasts.
+// of a connection is that a closed door is open, it counts only if it lasts. That may take several
+// connections, if all are short.
 void Device::hearDoor(DoorState state, bool isFirst) {
     const MutexLock lock(showing);
     if (state != DoorState::Open) {
         inDoubt = false;
     } else if (isFirst && current->IsKnown() && current->Value().WholeOr() == closed) {
-        inDoubt = true;
-        doubtOver.Set(untilOpenerIsReached);
+        const auto now = life.Time().Now().Mono;
+        if (!doubtBegan || now - *doubtBegan > maxDoubt) doubtBegan = now;
+        const auto rest = *doubtBegan + untilOpenerIsReached - now;
+        inDoubt = rest > Duration();
+        if (inDoubt) doubtOver.Set(rest);
     }
     if (!inDoubt) showDoor(state);
 }
@@ -204,6 +209,7 @@ void Device::believeOpen() {
 }
 
 void Device::showDoor(DoorState state) {
+    doubtBegan.reset();
     {
         const MutexLock lock(mutex);
         door = state;

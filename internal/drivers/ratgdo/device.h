@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 
 #include "base/turns.h"
@@ -66,6 +67,7 @@ private:
     // what the loop and the timer show.
     Mutex showing;
     bool inDoubt GUARDED_BY(showing) = false;
+    std::optional<MonoTime> doubtBegan GUARDED_BY(showing);  // maybe in an earlier connection
     Timer doubtOver;
 };
 

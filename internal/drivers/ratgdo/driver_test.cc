@@ -152,6 +152,17 @@ TEST_F(Ratgdo, ABoardThatHasJustStartedSaysOpenOfAClosedDoor) {
     }
 }
 
+TEST_F(Ratgdo, ADoorThatWasOpenedMeanwhileIsOpenThoughAllConnectionsAreShort) {
+    after(state(R"("id":"cover-door","state":"CLOSED")"));
+    home.Web.Answer("http://[::1]/events", Reply(state(R"("id":"cover-door","state":"OPEN")")));
+    const auto begin = home.Clock.Now().Mono;
+    EXPECT_TRUE(kit::Eventually([&] {
+        home.Clock.Advance(1s);
+        return kit::ValuesText(*home.Running.Accessories.at(0)).starts_with("33=0 34=0");
+    }));
+    EXPECT_GE(home.Clock.Now().Mono - begin, 10s);
+}
+
 TEST_F(Ratgdo, ATapDuringMotionStopsTheDoor) {
     after(
         state(R"("id":"cover-door","name_id":"cover/Garage Door","current_operation":"CLOSING")"));
