@@ -175,6 +175,17 @@ TEST_F(Conversion, PicturesComeOutInOrderWithTheirTimes) {
     }
 }
 
+TEST_F(Conversion, AKeyFrameBecomesAJpeg) {
+    for (const std::string codec : {"H264", "H265"}) {
+        const auto picture = Picture(root, codec, fade(codec == "H265")[0]);
+        ASSERT_TRUE(picture) << picture.error().Text();
+        const Bytes decoded = kit::FFmpeg("-f mjpeg -i INPUT -pix_fmt gray -f rawvideo", *picture);
+        ASSERT_EQ(decoded.size(), 128 * 64) << codec;
+        EXPECT_NEAR(decoded[0], 4, 2) << "20 of 16 to 235";
+    }
+    EXPECT_FALSE(Picture(root, "H264", Bytes(100'000)));
+}
+
 TEST_F(Conversion, PicturesAfterOneThatCannotBeDecodedKeepTheirTimes) {
     std::atomic<uint32_t> missing = 0;  // before the latest picture, judged by the times
     const auto take = [&, count = 0U](ByteView, uint32_t time) mutable {

@@ -13,6 +13,9 @@ using namespace std::chrono_literals;
 constexpr int maxFPS = 1000;  // the queue's size depends on the camera's value
 // A limit, in case ffmpeg drops pictures without a message.
 constexpr size_t maxStamps = 4 * maxFPS;
+constexpr size_t pieceSize = 64 << 10;
+
+const char* demuxerOf(std::string_view codec) { return codec == "H265" ? "hevc" : "h264"; }
 
 VideoFormat withDefaults(const VideoFormat& given) {
     const auto either = [](int value, int otherwise) { return value > 0 ? value : otherwise; };
@@ -51,8 +54,31 @@ std::vector<std::string> Args(const VideoFormat& format) {
                "-c:v libx264 -preset veryfast -tune zerolatency -profile:v high -level:v 4.0 -bf 0 "
                "-g {} -b:v {}k -maxrate {}k -bufsize {}k -x264-params aud=1:repeat-headers=1 "
                "-flush_packets 1 -f h264 pipe:1",
-               hardware ? "-hwaccel drm " : "", codec == "H265" ? "hevc" : "h264", fps, width,
-               height, 4 * fps, kbps, kbps, kbps));
+               hardware ? "-hwaccel drm " : "", demuxerOf(codec), fps, width, height, 4 * fps, kbps,
+               kbps, kbps));
+}
+
+Result<Bytes> Picture(const Context& context, std::string_view codec, ByteView keyFrame) {
+    const auto arguments = Format(
+        "-hide_banner -loglevel error -nostdin -f {} -i pipe:0 -frames:v 1 -q:v 3 -f mjpeg pipe:1",
+        demuxerOf(codec));
+    TRY(const auto ffmpeg, process::Child::Start(context, {.Program = program,
+                                                           .Arguments = words(arguments),
+                                                           .Input = process::Feed::Pipe,
+                                                           .Output = process::Feed::Pipe}));
+    // It decodes the frame only once the input has ended, so neither of us waits for the other.
+    TRY(ffmpeg->Input().Write(context, keyFrame));
+    ffmpeg->Input().Close();
+    Bytes picture;
+    Bytes piece(pieceSize);
+    for (;;) {
+        const auto size = ffmpeg->Output().Read(context, piece);
+        if (!size && Is(size.error(), ErrEnd)) break;
+        if (!size) return size.error();
+        Append(picture, ByteView(piece).first(*size));
+    }
+    TRY(ffmpeg->Wait(context));
+    return picture;
 }
 
 Video::Video(Clock& clock, uint32_t tick) : clock(clock), tick(tick) {}

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/bytes.h"
@@ -37,6 +38,9 @@ struct VideoFormat {
 bool DecodesInHardware(const Context& context);
 
 std::vector<std::string> Args(const VideoFormat& format);  // ffmpeg's arguments
+
+// A key frame as a JPEG picture of the same size. It has its parameter sets, in Annex B.
+Result<Bytes> Picture(const Context& context, std::string_view codec, ByteView keyFrame);
 
 class filter;
 

@@ -6,6 +6,7 @@
 #include "base/wait.h"
 #include "internal/drivers/reolink/view_relay.h"
 #include "internal/hapcam/camera.h"
+#include "media/transcode/video.h"
 
 namespace tarnwel::reolink {
 namespace {
@@ -105,9 +106,7 @@ Result<std::unique_ptr<hapcam::Stream>> Source::Live(const Context& context, hap
 }
 
 Result<Bytes> Source::Snapshot(const Context& context) {
-    if (sessions.LiveViews > 0) {
-        return Error("reolink: a live view is on; no picture meanwhile", hapcam::ErrStreaming);
-    }
+    if (sessions.LiveViews > 0) return pictureOfView(context);
     Bytes picture;
     TRY(sessions.Run(context, [&](const Context& call, protocol::Conn& conn) -> Result<void> {
         TRY(picture, protocol::Snapshot(call, conn));
@@ -115,6 +114,13 @@ Result<Bytes> Source::Snapshot(const Context& context) {
         return {};
     }));
     return picture;
+}
+
+Result<Bytes> Source::pictureOfView(const Context& context) {
+    if (const auto frame = streaming.Latest.Get(); !frame->Data.empty()) {
+        if (auto made = transcode::Picture(context, frame->Codec, frame->Data)) return made;
+    }
+    return Error("reolink: a live view is on; no picture meanwhile", hapcam::ErrStreaming);
 }
 
 void Source::checkSize(const PictureSize& size) {

@@ -22,8 +22,11 @@ public:
     Result<std::unique_ptr<hapcam::Stream>> Live(const Context& context,
                                                  hapcam::Sink sink) override;
     Result<Bytes> Snapshot(const Context& context) override;
+    // Only from a stream that runs already, so a further one needn't wait for a picture.
+    bool PicturesWhileStreaming() const override { return sessions.LiveViews > 0; }
 
 private:
+    Result<Bytes> pictureOfView(const Context& context);
     void checkSize(const PictureSize& size);
 
     const Context life;

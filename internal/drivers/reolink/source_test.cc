@@ -137,6 +137,17 @@ TEST_F(LiveView, EndsByItselfAndSaysWhy) {
     EXPECT_EQ(Got.Text(), "");
 }
 
+TEST_F(LiveView, ItsNewestKeyFrameIsThePictureMeanwhile) {
+    InstallFFmpeg("exec /bin/cat");
+    Use({});
+    const auto stream = Open(true);
+    Camera.SendFrame(H265, true, 0, AsBytes("before he came"));
+    Camera.SendFrame(H265, true, 0, frame);
+    Camera.SendFrame(H265, false, 0, AsBytes("no whole picture"));
+    ASSERT_TRUE(Got.Await("h265", 3));
+    EXPECT_EQ(kit::Show(Source->Snapshot(Life)), Hex(frame));
+}
+
 TEST_F(LiveView, AFailedStartLeavesPicturesPossible) {
     Use({});
     Camera.Answer(protocol::command::StartLive, "", protocol::status::Refused);

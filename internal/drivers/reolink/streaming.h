@@ -4,6 +4,7 @@
 #include <functional>
 #include <string_view>
 
+#include "base/current.h"
 #include "internal/drivers/reolink/account.h"
 #include "internal/drivers/reolink/protocol/live.h"
 
@@ -15,6 +16,11 @@ struct PictureSize {
     int FPS = 0;
 
     bool operator==(const PictureSize&) const = default;
+};
+
+struct KeyFrame {
+    std::string_view Codec;
+    Bytes Data;
 };
 
 // Shared by the live views of one camera. A feature that failed in one view stays off until the
@@ -30,6 +36,9 @@ struct Streaming {
     std::atomic<bool> SharperFailed = false;
     std::atomic<bool> FFmpegSoundFailed = false;
     std::atomic<bool> SoundFailed = false;
+
+    // The newest of a running view, as a picture: while it streams, the camera gives none.
+    Current<KeyFrame> Latest{};
 
     std::string_view ChosenStream() const {  // by the camera's owner, for live views
         return Camera.Stream.empty() ? protocol::SubStream : std::string_view(Camera.Stream);

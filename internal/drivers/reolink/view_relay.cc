@@ -60,6 +60,9 @@ void viewRelay::takeInfo(const protocol::Media& info) {
 }
 
 void viewRelay::takeVideo(const protocol::Media& frame) {
+    if (frame.Kind == protocol::MediaKind::KeyFrame) {
+        shared.Latest.Set({frame.Codec, Copy(frame.Data)});
+    }
     const bool first = !clock.begun();
     clock.advance(frame.Micros);
     if (passesH265 && frame.Codec == protocol::H265) {

@@ -40,6 +40,7 @@ private:
 class viewRelay {
 public:
     viewRelay(const Context& parent, Streaming& shared, hapcam::Sink sink);
+    ~viewRelay() { shared.Latest.Set({}); }
 
     Scope Life;
 
