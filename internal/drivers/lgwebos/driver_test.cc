@@ -272,7 +272,8 @@ TEST_F(LG, IsOKOnlyAfterAnAnswer) {
 
     fakeTV tv(3000, Security::Plain);
     tv.Answer("getVolume", "");  // the TV turns off meanwhile
-    home.Clock.Advance(20s);     // just to the next poll
+    home.Clock.AwaitTimer(20s);  // the next poll
+    home.Clock.Advance(20s);
     ASSERT_TRUE(tv.Heard.Await("getVolume"));
     home.Clock.Advance(10s);
     EXPECT_TRUE(kit::Eventually([&] { return status().State == health::State::OK; }));

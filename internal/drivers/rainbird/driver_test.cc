@@ -240,7 +240,7 @@ TEST_F(RainBird, OneThatIsAddedAgainElsewhereNeedsNoRestart) {
         fake.TakeCommands();
         ASSERT_TRUE(passTime(1s, [&] { return !fake.TakeCommands().empty(); }));
         ASSERT_TRUE(passTime(1s, [&] { return write(34, 1) == "ok"; }));
-        EXPECT_TRUE(passTime(1s, [&] { return fake.TakeChanges() == "4B000105"; }));
+        EXPECT_TRUE(passTime(20ms, [&] { return fake.TakeChanges() == "4B000105"; }));
     }
 }
 
