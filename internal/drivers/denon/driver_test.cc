@@ -243,24 +243,16 @@ protected:
         ASSERT_EQ(home.Start(), "ok");
     }
     const hap::Accessory& accessory() const { return *home.Running.Accessories[0]; }
-    // Moves the clock until the function has returned.
-    template <class Function>
-    auto whileTimePasses(Function function) {
-        auto done = std::async(std::move(function));
-        EXPECT_TRUE(kit::Eventually([&] {
-            home.Clock.Advance(500ms);
-            return done.wait_for(0s) == std::future_status::ready;
-        }));
-        return done.get();
-    }
     std::unique_ptr<Stream> acceptQuestions(net::TcpListener& listener) {
-        return whileTimePasses([&] {
-            auto link = listener.Accept(*home.Life).value();
-            LineReader commands(*link, 100, "\r");
-            while (commands.Next(*home.Life).value() != "MU?") {
-            }
-            return link;
-        });
+        auto link = listener.Accept(*home.Life).value();
+        LineReader commands(*link, 100, "\r");
+        EXPECT_EQ(commands.Next(*home.Life).value(), "ZM?");
+        for (const auto* question : {"PW?", "SI?", "MV?", "MU?"}) {
+            home.Clock.AwaitTimer(60ms);
+            home.Clock.Advance(60ms);
+            EXPECT_EQ(commands.Next(*home.Life).value(), question);
+        }
+        return link;
     }
     // The commands that came to the web server since the last call.
     std::string webCommands() {
@@ -315,16 +307,8 @@ TEST_F(Receiver, Layout) {
 TEST_F(Receiver, FollowsTheControlPort) {
     const auto listener = controlPort();
     start();
-    const auto link = listener->Accept(*home.Life).value();
+    const auto link = acceptQuestions(*listener);
     LineReader commands(*link, 100, "\r");
-    for (const auto* question : {"ZM?", "PW?", "SI?", "MV?", "MU?"}) {
-        if (question != std::string_view("ZM?")) {
-            home.Clock.AwaitTimer(60ms);
-            home.Clock.Advance(60ms);
-        }
-        EXPECT_EQ(commands.Next(*home.Life).value(), question);
-    }
-
     ASSERT_TRUE(link->Write(*home.Life, AsBytes("ZMON\r\n SImy game\rMVMAX 98\rMV505\n")));
     EXPECT_TRUE(shows(volume, "51") && shows(power, "1") && shows(input, "2"));
 
@@ -347,9 +331,15 @@ TEST_F(Receiver, FollowsTheControlPort) {
     EXPECT_TRUE(home.Log.Await("denon: control port: end of input"));
     EXPECT_EQ(webCommands(), "?MUON?MV49") << "they may have got lost";
 
+    home.Clock.AwaitTimer(15s);
+    home.Clock.Advance(15s);
     const auto silent = acceptQuestions(*listener);  // as if it served another client
-    const auto unmute = [&] { return kit::WriteCharacteristic(accessory(), mute, 0); };
-    EXPECT_EQ(whileTimePasses(unmute), "ok");
+    auto unmuted = std::async([&] { return kit::WriteCharacteristic(accessory(), mute, 0); });
+    EXPECT_TRUE(kit::Eventually([&] {
+        home.Clock.Advance(10ms);  // the pause after a question
+        return unmuted.wait_for(0s) == std::future_status::ready;
+    }));
+    EXPECT_EQ(unmuted.get(), "ok");
     EXPECT_EQ(webCommands(), "?MUOFF");
 }
 
