@@ -198,11 +198,14 @@ Result<void> Client::Play(const Context& context) const {
 Result<void> Client::Pause(const Context& context) const {
     TRY(const bool isTelevision, hasTelevision(context));
     if (isTelevision) return {};
-    const auto paused = call(context, transport, "Pause", {instance});
-    if (paused) return {};
-    if (!hasCode(paused.error(), transitionNotAvailable)) return paused.error();
-    TRY(call(context, transport, "Stop", {instance}));
-    return {};
+    const auto isRefused = [](const auto& done) {
+        return !done && hasCode(done.error(), transitionNotAvailable);
+    };
+    auto done = call(context, transport, "Pause", {instance});
+    if (isRefused(done)) done = call(context, transport, "Stop", {instance});
+    // A speaker with nothing to play refuses both.
+    if (done || (isRefused(done) && !Playing(context).value_or(true))) return {};
+    return done.error();
 }
 
 Result<int> Client::Volume(const Context& context) const {

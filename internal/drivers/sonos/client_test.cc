@@ -59,23 +59,25 @@ TEST_F(SonosClient, Answers) {
     }
 }
 
-// A soundbar tells for ever that it plays the television, and refuses to pause it.
-TEST_F(SonosClient, TheSoundOfATelevisionIsNoPlaying) {
+// A soundbar tells for ever that it plays the television. It refuses to pause that, and a speaker with
+// nothing to play refuses, too.
+TEST_F(SonosClient, OnlyWhatPlaysNeedsAPause) {
     const struct {
-        const char *source, *playing, *paused;
+        const char *state, *source, *playing, *paused;
     } cases[] = {
-        {"x-sonos-htastream:RINCON_48A6B8B1EC5101400:spdif", "false", "ok"},
-        {"x-sonos-http:song.mp4?sid=204", "true", "sonos: upnp error 701"},
-        {"", "true", "sonos: upnp error 701"},
+        {"PLAYING", "x-sonos-htastream:RINCON_48A6B8B1EC5101400:spdif", "false", "ok"},
+        {"PLAYING", "x-sonos-http:song.mp4?sid=204", "true", "sonos: upnp error 701"},
+        {"PLAYING", "", "true", "sonos: upnp error 701"},
+        {"STOPPED", "", "false", "ok"},
     };
     for (const auto& c : cases) {
         web.Handle("http://", [&](const Context&, const http::ClientRequest& request) {
             const auto body = request.Body;
             if (body.find("u:Get") == body.npos) return Reply("<errorCode>701</errorCode>", 500);
             return Reply(
-                Format("<a><CurrentTransportState>PLAYING</CurrentTransportState>"
+                Format("<a><CurrentTransportState>{}</CurrentTransportState>"
                        "<TrackURI>{}</TrackURI></a>",
-                       c.source));
+                       c.state, c.source));
         });
         EXPECT_EQ(Show(client.Playing(context)), c.playing) << c.source;
         EXPECT_EQ(Show(client.Pause(context)), c.paused) << c.source;
