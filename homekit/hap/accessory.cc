@@ -82,6 +82,7 @@ void Characteristic::sendEvent() const {
 }
 
 void Characteristic::endRefusal() const {
+    if (Value().IsNothing()) return;  // of a button, whose every event is a press
     if (const auto server = publishedBy()) server->EndRefusal(*this);
 }
 

@@ -652,6 +652,21 @@ TEST_F(HapServer, WhoWasRefusedAValueHearsItOnceItIsTold) {
         << "written as it was made up";
 }
 
+TEST_F(HapServer, NobodyHearsAPressBecauseTheButtonIsBack) {
+    const auto button = SwitchEvent();
+    button->IID = level->IID;
+    lamp->Services[1]->Chars = {button};
+    ASSERT_TRUE(server->SetAccessories({lamp}));
+    Controller phone("phone");
+    pairAndListen(phone);
+    lamp->Lost();
+    EXPECT_EQ(phone.Ask("GET", "/characteristics?id=1.10"),
+              R"(207 {"characteristics":[{"aid":1,"iid":10,"status":-70402}]})");
+    lamp->Answered();
+    EXPECT_TRUE(Press(*lamp->Services[1], SinglePress));
+    EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":10,"value":0})"));
+}
+
 TEST_F(HapServer, RemovedControllersAreCutOff) {
     Controller phone("phone");
     Controller tablet("tablet");
