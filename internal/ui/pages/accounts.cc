@@ -12,7 +12,8 @@ using html::Write;
 using look::LinkButton;
 using look::Style;
 
-// The worst of the account's states, or null before the start that brings its devices.
+// The worst of the account's states, or null if nothing of it runs: it was just added, or has no
+// devices yet.
 const health::Status* stateOf(const cards::Account& account, const BridgeStatus& bridge) {
     const auto& names = account.Health;
     const health::Status* worst = nullptr;
@@ -27,7 +28,7 @@ const health::Status* stateOf(const cards::Account& account, const BridgeStatus&
 }
 
 Markup state(const health::Status* state) {
-    return state == nullptr ? Pill("not started", look::Tone::Off) : StatePill(state->State);
+    return state == nullptr ? Pill("not in Home", look::Tone::Off) : StatePill(state->State);
 }
 
 Markup row(const cards::Account& account, const std::optional<BridgeStatus>& bridge) {

@@ -102,7 +102,7 @@ TEST(Devices, EachAccountHasItsStateAndItsOwnWayOut) {
                                       {.Name = "Attic", .Kind = "cloud", .State = OK}}};
     const auto devices = page.Get("/devices");
     EXPECT_THAT(TextOf(devices), HasSubstr("Lamp Den ok Remove : Lamp Den Cloud ann no response "
-                                           "Fan Den not started Add a device Remove devices"));
+                                           "Fan Den not in Home Add a device Remove devices"));
     EXPECT_THAT(devices.Body, HasSubstr(R"(href="/add/remove?remove=lamp%3A0%3A1%262")"));
 }
 
