@@ -180,11 +180,7 @@ Markup headline(const Frame& frame, const StepResult& result) {
 }
 
 Markup summary(const Integration& card, const StepResult& result) {
-    auto words = wordingOf(card);
-    if (card.Kind == Flow::Link && !result.Found.empty() && result.Pair.empty()) {
-        words.Notice += Format(" Home shows {} after a restart.",
-                               result.Found.size() == 1 ? "it" : "its devices");
-    }
+    const auto words = wordingOf(card);
     const auto found = result.Found.empty()
                            ? Paragraph("The account has no devices the helper knows yet.")
                            : Write("<h2>{}</h2>{}", words.Heading, Bullets(result.Found));
@@ -215,10 +211,14 @@ Markup pairing(const Frame& frame, const outcome& outcome) {
                  several ? Markup("it") : names);
 }
 
-Markup aboutTheBridge(std::string_view devices) {
-    return Write(R"(<p>After a restart of the helper, {} show up in the Home app on the
-<b>Tarnwel Bridge</b> that you have already added. Not added yet? See <a href="/pair">Pairing</a>.</p>)",
-                 devices);
+// The cameras are added to the Home app one by one, all others with the bridge.
+Markup aboutTheBridge(const StepResult& result) {
+    if (result.Found.size() <= result.Pair.size()) return {};
+    return Write(R"(<p>Home shows {} after a restart, on the <b>Tarnwel Bridge</b> that you have
+already added. Not added yet? See <a href="/pair">Pairing</a>.</p>)",
+                 !result.Pair.empty()       ? "the other devices"
+                 : result.Found.size() == 1 ? "it"
+                                            : "them");
 }
 
 Markup endPanel(const Frame& frame, const Integration& card, const outcome& outcome) {
@@ -226,11 +226,7 @@ Markup endPanel(const Frame& frame, const Integration& card, const outcome& outc
     if (!result.Headline.empty()) return panel(card, headline(frame, result));
     auto content = summary(card, result);
     const bool links = card.Kind != Flow::Setup;
-    if (links && result.Pair.empty()) {
-        content += aboutTheBridge("the devices");
-    } else if (links && result.Pair.size() < result.Found.size()) {
-        content += aboutTheBridge("the other devices");
-    }
+    content += When(links, aboutTheBridge(result));
     const bool pairs = !outcome.ToPair.empty();  // which says when to restart
     const bool restarts = links && !pairs;
     content += Write(R"({}<div class="row">{}{}</div>)", When(restarts, bridgeNote(outcome)),
