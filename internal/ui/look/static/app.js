@@ -127,9 +127,9 @@ on("invalid", ({target}) => target.closest("details")?.setAttribute("open", ""),
 
 // ---- A phone's camera mixes two codes up, so each one replaces the one before.
 
-on("htmx:afterSwap", ({detail: {target}}) => {
-  if (!target?.matches(".code-place")) return; // going back has no target
-  for (const place of document.querySelectorAll(".code-place")) if (place !== target) place.replaceChildren();
+on("htmx:beforeSwap", ({detail: {shouldSwap, target}}) => {
+  if (!shouldSwap || !target.matches(".code-place")) return;
+  for (const place of document.querySelectorAll(".code-place")) place.replaceChildren();
 });
 
 // ---- The wizard suggests the browser's own time zone.
