@@ -15,13 +15,11 @@ using look::Style;
 // The worst of the account's states, or null if nothing of it runs: it was just added, or has no
 // devices yet.
 const health::Status* stateOf(const cards::Account& account, const BridgeStatus& bridge) {
-    const auto& names = account.Health;
     const health::Status* worst = nullptr;
     for (const auto& driver : bridge.Drivers) {
         const auto isCalled = [&](const auto& name) { return OneLine(name) == driver.Name; };
         const bool isIts =
-            driver.Kind == account.Driver &&
-            (names.empty() ? isCalled(account.Name) : std::ranges::any_of(names, isCalled));
+            driver.Kind == account.Driver && std::ranges::any_of(account.Health, isCalled);
         if (isIts && (worst == nullptr || worst->State < driver.State)) worst = &driver;
     }
     return worst;

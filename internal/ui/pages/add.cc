@@ -38,14 +38,6 @@ bool isSecret(Input type) {
     return type == Input::Password || type == Input::Paste || type == Input::Code;
 }
 
-Markup checks(const AddField& field) {
-    const auto boxes = look::Each(field.Options, [&](const cards::Option& option) {
-        return Choice("checkbox", field.Name, option);
-    });
-    return Write(R"(<fieldset class="choices"><legend>{}</legend>{}{}</fieldset>)", field.Label,
-                 boxes, Small(field.Help));
-}
-
 Markup input(const AddField& field) {
     look::Field drawn{.Name = field.Name,
                       .Label = field.Label,
@@ -53,7 +45,7 @@ Markup input(const AddField& field) {
                       .Help = field.Help,
                       .Attributes = When(!field.Optional, Write("required "))};
     switch (field.Type) {
-        case Input::Checks: return checks(field);
+        case Input::Checks: return Boxes(field.Label, field.Name, field.Options, field.Help);
         case Input::Select: return look::Select(drawn, Options(field.Options, field.Value));
         case Input::Email: drawn.Type = "email"; break;
         case Input::Number: drawn.Type = "number"; break;

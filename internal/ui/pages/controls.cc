@@ -49,11 +49,8 @@ Markup boxes(const form::Input& input) {
         if (isKnown) choices.erase(known);
     }
     all.insert(all.end(), choices.begin(), choices.end());
-    const auto drawn = look::Each(
-        all, [&](const cards::Option& box) { return Choice("checkbox", input.Name, box); });
-    return Write(R"(<fieldset class="choices"><legend>{}</legend>{}{}</fieldset>)",
-                 input.Field->Label, drawn,
-                 Small(all.empty() ? "Add a device first." : input.Field->Help));
+    return Boxes(input.Field->Label, input.Name, all,
+                 all.empty() ? "Add a device first." : input.Field->Help);
 }
 
 Markup control(const form::Input& input) {
@@ -136,6 +133,14 @@ Markup OtherPassword() { return Markup(R"(autocomplete="new-password")"); }
 Markup Choice(std::string_view type, std::string_view name, const cards::Option& option) {
     return Write(R"(<label class="check"><input type="{}" name="{}" value="{}" {}>{}</label>)",
                  type, name, option.Value, When(option.Checked, Write("checked")), option.Label);
+}
+
+Markup Boxes(std::string_view title, std::string_view name,
+             const std::vector<cards::Option>& options, std::string_view help) {
+    const auto boxes = look::Each(
+        options, [&](const cards::Option& option) { return Choice("checkbox", name, option); });
+    return Write(R"(<fieldset class="choices"><legend>{}</legend>{}{}</fieldset>)", title, boxes,
+                 Small(help));
 }
 
 Markup Inputs(const std::vector<form::Input>& inputs) {

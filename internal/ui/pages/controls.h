@@ -21,6 +21,8 @@ Markup Picture(cards::Icon icon);
 Markup Options(const std::vector<cards::Option>& options, std::string_view chosen);
 // One of several check boxes or radio buttons under one name.
 Markup Choice(std::string_view type, std::string_view name, const cards::Option& option);
+Markup Boxes(std::string_view title, std::string_view name,
+             const std::vector<cards::Option>& options, std::string_view help);
 Markup Inputs(const std::vector<form::Input>& inputs);
 // The attribute of an input for the password of a device or an account. Browsers fill in the
 // password of this page otherwise; Firefox does so even with autocomplete="off".

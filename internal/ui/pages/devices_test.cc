@@ -93,9 +93,9 @@ TEST(Devices, EachAccountHasItsStateAndItsOwnWayOut) {
     kit::WebPage page;
     page.Config.Accounts = [] {
         return std::vector<cards::Account>{
-            {.Kind = "Lamp", .Name = "Den", .Driver = "lamp", .Removal = "lamp:0:1&2"},
+            {"Lamp", "Den", "", {"Den"}, "lamp", "lamp:0:1&2"},
             {.Kind = "Cloud", .Name = "ann", .Health = {"Hall", "Attic"}, .Driver = "cloud"},
-            {.Kind = "Fan", .Name = "Den", .Driver = "fan"}};
+            {"Fan", "Den", "", {"Den"}, "fan"}};
     };
     page.Status.Bridge = {.Drivers = {{.Name = "Den", .Kind = "lamp", .State = OK},
                                       {.Name = "Hall", .Kind = "cloud", .State = NoResponse},
