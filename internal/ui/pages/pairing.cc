@@ -168,9 +168,7 @@ part bridgePart(const BridgeStatus& bridge) {
             .Icon = "waypoints",
             .Title = homeKitBridge,
             .About = "2. The devices that you have added here",
-            .Unpaired = !bridge.Paired,
-            .Advice = Markup(
-                "<p>It has a code of its own. Add it once, and its devices come with it.</p>")};
+            .Unpaired = !bridge.Paired};
 }
 
 part camerasPart(const BridgeStatus& bridge) {
@@ -255,15 +253,15 @@ http::Response PairReveal(Frame& frame, Visit& visit) {
         return revealed(cameraCodes(config, !visit.Value("all").empty()));
     }
     if (which != "matter" && which != "bridge") return http::NotFound();
-    const auto what = which == "matter" ? matterHelper : homeKitBridge;
+    const bool isMatter = which == "matter";
+    const auto what = isMatter ? matterHelper : homeKitBridge;
     config.Logf("ui: {} setup code shown to {}", what, visit.Client());
     const auto status = config.Status();
-    if (which == "matter") {
-        return revealed(
-            setupCode(what, ask(config.MatterCode, "Not available."), !status.Fabrics.empty()));
-    }
-    return revealed(setupCode(what, ask(config.BridgeCode, "The HomeKit bridge is off."),
-                              status.Bridge && status.Bridge->Paired));
+    const bool isPaired =
+        isMatter ? !status.Fabrics.empty() : status.Bridge && status.Bridge->Paired;
+    const auto code = isMatter ? ask(config.MatterCode, "Not available.")
+                               : ask(config.BridgeCode, "The HomeKit bridge is off.");
+    return revealed(setupCode(what, code, isPaired));
 }
 
 http::Response PairedPart(Frame& frame, Visit& visit) {
