@@ -77,8 +77,7 @@ Markup savedValues(const Integration& card) {
 
 Markup introduction(const Integration& card, const StepResult& step, bool first) {
     if (!first) return Paragraph(step.Prompt);
-    const auto done = card.Done();
-    return Write("{}{}", Paragraph(card.About), When(!done.empty(), look::Notice(Tone::Ok, done)));
+    return Write("{}{}", Paragraph(card.About), Done(card));
 }
 
 Markup link(const Integration& card, const StepResult& step) {

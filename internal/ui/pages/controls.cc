@@ -122,6 +122,12 @@ Markup Picture(Icon icon) {
                  look::Icon(found->Name));
 }
 
+Markup Done(const cards::Integration& card) {
+    const auto done = card.Done();
+    if (card.Kind == cards::Flow::Setup) return Small(done);
+    return When(!done.empty(), look::Notice(look::Tone::Ok, done));
+}
+
 Markup Options(const std::vector<cards::Option>& options, std::string_view chosen) {
     return look::Each(options, [&](const cards::Option& option) {
         return look::Option(option.Value, option.Label, option.Value == chosen);

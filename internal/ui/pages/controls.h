@@ -17,6 +17,8 @@ namespace tarnwel::ui::pages {
 // "/add/lamp", or "/add/lamp?addr=10.0.0.7" with a value for one of its fields.
 std::string CardPath(std::string_view id, std::string_view field = "", std::string_view value = "");
 Markup Picture(cards::Icon icon);
+// What the card has set up already. One for new devices says besides which ones it takes.
+Markup Done(const cards::Integration& card);
 
 Markup Options(const std::vector<cards::Option>& options, std::string_view chosen);
 // One of several check boxes or radio buttons under one name.
