@@ -205,8 +205,8 @@ Markup pairing(const Frame& frame, const outcome& outcome) {
 // The cameras are added to the Home app one by one, all others with the bridge.
 Markup aboutTheBridge(const StepResult& result) {
     if (result.Found.size() <= result.Pair.size()) return {};
-    return Write(R"(<p>Home shows {} after a restart, on the <b>Tarnwel Bridge</b> that you have
-already added. Not added yet? See <a href="/pair">Pairing</a>.</p>)",
+    return Write(R"(<p>Home shows {} after a restart, on the <b>Tarnwel Bridge</b>.
+Haven’t added that to Home yet? See <a href="/pair">Pairing</a>.</p>)",
                  !result.Pair.empty()       ? "the other devices"
                  : result.Found.size() == 1 ? "it"
                                             : "them");
