@@ -23,6 +23,7 @@ Markup Done(const cards::Integration& card);
 Markup Options(const std::vector<cards::Option>& options, std::string_view chosen);
 // One of several check boxes or radio buttons under one name.
 Markup Choice(std::string_view type, std::string_view name, const cards::Option& option);
+// All the check boxes under one name.
 Markup Boxes(std::string_view title, std::string_view name,
              const std::vector<cards::Option>& options, std::string_view help);
 Markup Inputs(const std::vector<form::Input>& inputs);
