@@ -240,7 +240,7 @@ http::Response PairPage(Frame& frame, Visit&) {
          .Tab = Tab::Pairing,
          .Head = look::Head("Pairing", Write(R"(<p class="lead">{}</p>)", reasonsFor(parts)))},
         Write(
-            R"(<div class="cards"><div class="stack major">{}</div><div class="stack minor">{}</div></div>)",
+            R"(<div class="cards tops"><div class="stack major">{}</div><div class="stack minor">{}</div></div>)",
             Each(parts, [](const part& part) { return draw(part); }),
             Draw(Card{.Title = "Now"}, now)));
 }
