@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -31,7 +32,8 @@ struct Status {
     WallTime LastOK;
     WallTime LastFail;
     std::string Err;     // the last poll's error, in one line
-    std::string Silent;  // the address that didn't answer, if Err says no more than that
+    // The address that didn't answer, if Err says no more than that; "" if it isn't known.
+    std::optional<std::string> Silent;
     int Fails = 0;       // failed polls in a row
     int Panics = 0;      // crashes of the loop
     int Restarts = 0;

@@ -399,7 +399,7 @@ http::Response CardPost(Frame& frame, Visit& visit) {
         keepTyped(*flow->Shown.Fields, typed, source::Form);
         const auto silent = net::SilentHost(result.error());
         return ask(frame, *card, *std::move(flow),
-                   silent.empty() ? result.error().Text() : NoAnswer(silent, ""));
+                   silent ? NoAnswer(*silent, "") : result.error().Text());
     }
     if (!result->Fields) return finish(frame, visit, *card, *result);
     flow->Step++;

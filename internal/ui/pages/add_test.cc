@@ -166,7 +166,7 @@ TEST_F(AddTest, AStepHoldsNoLockAndEndsAfter90Seconds) {
         page.Clock.Advance(1s);
         return context.Ended() ? context.Cause() : Error("goes on");
     };
-    EXPECT_THAT(TextOf(page.Post("/add/other")), HasSubstr("time limit exceeded"));
+    EXPECT_THAT(TextOf(page.Post("/add/other")), HasSubstr("It doesn't answer."));
 }
 
 TEST_F(AddTest, RefusesVisitorsFromOutside) {

@@ -181,6 +181,7 @@ Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows)
 Markup StatePill(health::State state) { return look::Pill(health::Text(state), toneOf(state)); }
 
 std::string NoAnswer(std::string_view host, std::string_view still) {
+    if (host.empty()) return "It doesn't answer. Is it on and connected?";
     if (!isAtHome(host)) {
         return Format("{} doesn't answer. Is the internet connection working?", host);
     }
@@ -188,7 +189,7 @@ std::string NoAnswer(std::string_view host, std::string_view still) {
 }
 
 Markup Trouble(const health::Status& driver) {
-    const auto text = driver.Silent.empty() ? driver.Err : NoAnswer(driver.Silent);
+    const auto text = driver.Silent ? NoAnswer(*driver.Silent) : driver.Err;
     return When(!text.empty(), Write("<small>{}</small>", text));
 }
 

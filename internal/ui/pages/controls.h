@@ -40,7 +40,7 @@ Markup BackLink(std::string_view label, std::string_view address);
 Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows);
 
 Markup StatePill(health::State state);
-// What a person can do when nothing answers there.
+// What a person can do when nothing answers there; "" is an unknown place.
 std::string NoAnswer(std::string_view host, std::string_view still = "still ");
 Markup Trouble(const health::Status& driver);  // why it fails, if it does
 
