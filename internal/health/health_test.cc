@@ -64,6 +64,7 @@ TEST_F(Health, KnowsTheAddressThatDidNotAnswerUnlessTheDriverSaysMore) {
     const std::pair<Error, std::optional<std::string>> cases[] = {
         {Wrap("lamp", refused), "10.0.0.7"},
         {Wrap("lamp", ErrTimeout), ""},
+        {ErrCutShort, ""},
         {Error("connection refused; run lamp pair again", refused), std::nullopt},
         {Error("wrong password"), std::nullopt},
     };
