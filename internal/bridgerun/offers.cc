@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 
-#include "base/join.h"
 #include "base/text.h"
 #include "internal/bridge/children.h"
 #include "internal/matterbridge/source.h"
@@ -35,46 +34,6 @@ private:
     std::multimap<size_t, T> byPlace;  // those of one place keep the order of Add
 };
 
-// The drivers that "bridges.json" and "matter.json" may name.
-struct driverNames {
-    std::vector<std::string> All;  // a file of another version may have those that this one lacks
-    std::string Offered;           // for the forms
-
-    explicit driverNames(const driver::Table& drivers) : All(drivers.Names()) {
-        auto present = All;
-        std::erase_if(present, [&](const auto& name) { return drivers.Find(name) == nullptr; });
-        Offered = JoinTexts(present, ", ");
-    }
-};
-
-cards::ConfigFile childrenFile(const driverNames& names) {
-    const cards::List bridges{
-        .Key = "bridges",
-        .Title = "Child bridges",
-        .Item = "bridge",
-        .Help = Format(
-            "Drivers: {}. Each may be on one bridge at most; the rest stay on the main bridge.",
-            names.Offered),
-        .Fields = {{"name", "Name",
-                    "Its name in Home and its folder: renaming it makes a new bridge."},
-                   {"port", "TCP port", "Empty for any free port.", cards::Kind::Int},
-                   {"drivers", "Drivers", "One per line.", cards::Kind::Lines}},
-    };
-    return {
-        .Name = "bridges.json",
-        .Title = "Child bridges",
-        .About =
-            "Bridges of their own for some drivers, each paired in Home on its own with the main "
-            "bridge's code. Moving a driver here (or back) makes its accessories new to Home: add "
-            "them again and fix their automations.",
-        .Check = [known = names.All](std::string_view content) -> Result<void> {
-            TRY(bridge::ParseChildren(content, known));
-            return {};
-        },
-        .Form = cards::Form{.Lists = {bridges}},
-    };
-}
-
 // What a driver's devices are called on the page.
 std::string kindOf(const driver::Driver& row, const driver::World& world) {
     const auto cards =
@@ -93,21 +52,52 @@ bool hasDevices(const driver::Driver& row, const driver::World& world,
            (row.Files != nullptr && std::ranges::any_of(row.Files(), isThere));
 }
 
+// The drivers that "bridges.json" and "matter.json" name, as kinds of devices.
+cards::Field kindsField(const driver::Table& table, const driver::World& world) {
+    return {.Key = "drivers",
+            .Label = "Show the devices of",
+            .Help = "These are the kinds that you have.",
+            .Kind = cards::Kind::Lines,
+            .Choices = [&table, world] {
+                const auto lists = world.File.Load().value_or(accounts::Lists());
+                std::vector<cards::Option> kinds;
+                for (const auto* row : table.In({})) {
+                    if (row->CamerasOnly || !hasDevices(*row, world, lists)) continue;
+                    kinds.push_back({std::string(row->Name), kindOf(*row, world)});
+                }
+                return kinds;
+            }};
+}
+
+cards::ConfigFile childrenFile(const driver::Table& table, const driver::World& world) {
+    const cards::List bridges{
+        .Key = "bridges",
+        .Title = "Child bridges",
+        .Item = "bridge",
+        .Help =
+            "Each kind of device may be on one bridge at most; the rest stay on the main "
+            "bridge.",
+        .Fields = {{"name", "Name",
+                    "Its name in Home and its folder: renaming it makes a new bridge."},
+                   {"port", "TCP port", "Empty for any free port.", cards::Kind::Int},
+                   kindsField(table, world)},
+    };
+    return {
+        .Name = "bridges.json",
+        .Title = "Child bridges",
+        .About =
+            "Bridges of their own for some drivers, each paired in Home on its own with the main "
+            "bridge's code. Moving a driver here (or back) makes its accessories new to Home: add "
+            "them again and fix their automations.",
+        .Check = [names = table.Names()](std::string_view content) -> Result<void> {
+            TRY(bridge::ParseChildren(content, names));
+            return {};
+        },
+        .Form = cards::Form{.Lists = {bridges}},
+    };
+}
+
 cards::ConfigFile mirrorFile(const driver::Table& table, const driver::World& world) {
-    const cards::Field drivers{
-        .Key = "drivers",
-        .Label = "Show the devices of",
-        .Help = "These are the kinds that you have.",
-        .Kind = cards::Kind::Lines,
-        .Choices = [&table, world] {
-            const auto lists = world.File.Load().value_or(accounts::Lists());
-            std::vector<cards::Option> kinds;
-            for (const auto* row : table.In({})) {
-                if (row->CamerasOnly || !hasDevices(*row, world, lists)) continue;
-                kinds.push_back({std::string(row->Name), kindOf(*row, world)});
-            }
-            return kinds;
-        }};
     return {
         .Name = std::string(matterbridge::ConfigFile),
         .Title = "Matter bridge",
@@ -120,7 +110,7 @@ cards::ConfigFile mirrorFile(const driver::Table& table, const driver::World& wo
             TRY(matterbridge::Parse(content, names));
             return {};
         },
-        .Form = cards::Form{.Fields = {drivers}},
+        .Form = cards::Form{.Fields = {kindsField(table, world)}},
     };
 }
 
@@ -159,7 +149,7 @@ std::vector<cards::Account> AccountList(const driver::Table& drivers, const driv
 std::vector<cards::ConfigFile> ConfigFiles(const driver::Table& drivers,
                                            const driver::World& world) {
     merged<cards::ConfigFile> all(drivers.Orders.Files);
-    all.Add("bridge", {childrenFile(driverNames(drivers)), mirrorFile(drivers, world)});
+    all.Add("bridge", {childrenFile(drivers, world), mirrorFile(drivers, world)});
     for (const auto* row : drivers.In({})) {
         if (row->Files != nullptr) all.Add(row->Name, row->Files());
     }

@@ -70,7 +70,6 @@ TEST_F(Offers, FollowTheTablesOrders) {
     EXPECT_FALSE(files[1].Check(R"({"bridges":[{"name":"A","drivers":["fun"]}]})"));
     EXPECT_TRUE(files[2].Check(R"({"drivers":["fan","gone"]})"));
     EXPECT_FALSE(files[2].Check(R"({"drivers":["fun"]})"));
-    EXPECT_TRUE(files[1].Form->Lists[0].Help.starts_with("Drivers: fan, lamp."));
 }
 
 TEST_F(Offers, MatterMayHaveTheKindsOfDevicesThatThereAre) {

@@ -108,6 +108,7 @@ std::vector<cards::Account> AccountsOf(const driver::Driver& row, const accounts
     const auto saved = savedAccountsOf(row, lists);
     for (size_t i = 0; i < accounts.size(); i++) {
         accounts[i].Driver = row.Name;
+        if (accounts[i].Health.empty()) accounts[i].Health = {accounts[i].Name};
         if (i < saved.size()) accounts[i].Removal = saved[i].ID;
     }
     return accounts;

@@ -86,20 +86,7 @@ struct CameraRef {
 };
 
 // The submitted form, as typed.
-class Submitted : public http::Form {
-public:
-    using Form::Form;
-    explicit Submitted(Form form) : Form(std::move(form)) {}
-
-    // The values of all fields with this name.
-    std::vector<std::string> All(std::string_view name) const {
-        std::vector<std::string> values;
-        for (const auto& field : *this) {
-            if (field.Name == name) values.push_back(field.Value);
-        }
-        return values;
-    }
-};
+using Submitted = http::Form;
 
 // Values that one step of a flow keeps for the next. It starts empty, stays in memory and never
 // reaches the browser.

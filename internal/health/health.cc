@@ -123,7 +123,7 @@ void Entry::Report(const Result<void>& outcome) {
         status.LastOK = at;
         status.Fails = 0;
         status.Err.clear();
-        status.Silent.clear();
+        status.Silent.reset();
         if (std::exchange(toldFailure, false)) news = "answering again";
     } else {
         status.LastFail = at;

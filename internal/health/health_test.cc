@@ -61,10 +61,12 @@ TEST_F(Health, TheThirdFailureInARowShowsInHome) {
 
 TEST_F(Health, KnowsTheAddressThatDidNotAnswerUnlessTheDriverSaysMore) {
     const auto refused = net::NoAnswer("10.0.0.7", Error("connection refused"));
-    const std::pair<Error, const char*> cases[] = {
+    const std::pair<Error, std::optional<std::string>> cases[] = {
         {Wrap("lamp", refused), "10.0.0.7"},
-        {Error("connection refused; run lamp pair again", refused), ""},
-        {Error("wrong password"), ""},
+        {Wrap("lamp", ErrTimeout), ""},
+        {ErrCutShort, ""},
+        {Error("connection refused; run lamp pair again", refused), std::nullopt},
+        {Error("wrong password"), std::nullopt},
     };
     for (const auto& [error, want] : cases) {
         Entry.Report(error);

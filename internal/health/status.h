@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -30,10 +31,11 @@ struct Status {
     WallTime Since;   // when its loop last started
     WallTime LastOK;
     WallTime LastFail;
-    std::string Err;     // the last poll's error, in one line
-    std::string Silent;  // the address that didn't answer, if Err says no more than that
-    int Fails = 0;       // failed polls in a row
-    int Panics = 0;      // crashes of the loop
+    std::string Err;  // the last poll's error, in one line
+    // The address that didn't answer, if Err says no more than that; "" if it isn't known.
+    std::optional<std::string> Silent;
+    int Fails = 0;   // failed polls in a row
+    int Panics = 0;  // crashes of the loop
     int Restarts = 0;
     bool Restart = false;   // it has a loop that can be restarted
     std::string PanicText;  // the last crash, in one line

@@ -12,6 +12,7 @@
 #include "platform/crypto/x509.h"
 #include "platform/http/url.h"
 #include "platform/http/wire.h"
+#include "platform/net/no_answer.h"
 #include "platform/net/tcp.h"
 #include "platform/process/child.h"
 #include "platform/tls/connection.h"
@@ -464,15 +465,21 @@ TEST_F(HttpClient, ErrorsNameTheHostAlone) {
     const struct {
         std::string url;
         std::string want;
+        std::optional<std::string> silent = {};  // the host that a page tells a person about
     } cases[] = {
         {Format("http://127.0.0.1:{}/secret?key=secret", port),
-         Format("connect to 127.0.0.1:{}: connection refused", port)},
-        {"http://lamp.invalid/secret?key=secret", "no address for lamp.invalid"},
+         Format("connect to 127.0.0.1:{}: connection refused", port), "127.0.0.1"},
+        {"http://lamp.invalid/secret?key=secret", "no address for lamp.invalid", "lamp.invalid"},
         {"ftp://lamp.invalid/secret", "http: not an http or https address"},
         {"secret", "http: not an http or https address"},
-        {broken.Url("/secret?key=secret"), "127.0.0.1: Received HTTP/0.9 when not allowed"},
+        {broken.Url("/secret?key=secret"), "127.0.0.1: Received HTTP/0.9 when not allowed",
+         "127.0.0.1"},
     };
-    for (const auto& c : cases) EXPECT_EQ(show(client->Do(Root, {.Url = c.url})), c.want);
+    for (const auto& c : cases) {
+        const auto answer = client->Do(Root, {.Url = c.url});
+        EXPECT_EQ(show(answer), c.want);
+        EXPECT_EQ(net::SilentHost(answer.error()), c.silent) << c.want;
+    }
 }
 
 }  // namespace

@@ -83,6 +83,14 @@ std::string Form::Last(std::string_view name) const {
     return found == fields.rend() ? "" : found->Value;
 }
 
+std::vector<std::string> Form::All(std::string_view name) const {
+    std::vector<std::string> values;
+    for (const auto& field : fields) {
+        if (field.Name == name) values.push_back(field.Value);
+    }
+    return values;
+}
+
 bool Form::Has(std::string_view name) const {
     return std::ranges::find(fields, name, &Field::Name) != fields.end();
 }

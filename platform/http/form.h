@@ -27,6 +27,7 @@ public:
 
     std::string Get(std::string_view name) const;   // the first one's value, or ""
     std::string Last(std::string_view name) const;  // the last one's, or ""
+    std::vector<std::string> All(std::string_view name) const;
     bool Has(std::string_view name) const;
     void Add(std::string name, std::string value);
 

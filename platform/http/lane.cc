@@ -248,7 +248,7 @@ Error lane::failure(CURLcode code) const {
     const auto text =
         Format("{}: {}", url.Host, reason[0] != '\0' ? reason : curl_easy_strerror(code));
     if (code == CURLE_PEER_FAILED_VERIFICATION) return Error(text, tls::ErrCertificate);
-    return Error(text);
+    return net::NoAnswer(url.Host, Error(text));  // it hung up, or something else is there
 }
 
 }  // namespace tarnwel::http

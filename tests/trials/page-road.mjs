@@ -41,7 +41,7 @@ function homeKitCodeOf(payload) {
 trial("from the first visit to a paired home", async home => {
     const box = home.box();
     await box.start("-alerts", "3");
-    const page = await home.browser(pageOf(box));
+    const page = await home.browser(pageOf(box), { timezoneId: "Asia/Kolkata" });  // Chromium says "Asia/Calcutta"
     const button = name => page.getByRole("button", { name, exact: true });
     const field = label => page.getByLabel(label, { exact: true });
     const arrivedAt = async heading => {
@@ -56,7 +56,7 @@ trial("from the first visit to a paired home", async home => {
 
     await arrivedAt("The helper");
     await type(field("Name in Home"), hostile);
-    assert.equal(await field("Time zone").inputValue(), await page.evaluate("Intl.DateTimeFormat().resolvedOptions().timeZone"));
+    assert.equal(await field("Time zone").inputValue(), "Asia/Kolkata");
     await press(field("Run the HomeKit bridge"), "Space");
     await press(page.getByText("More settings"));
     await type(field("Timers"), "500");

@@ -49,7 +49,7 @@ Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
 }
 
 void Device::Run(const Context& context, const driver::Report& report) {
-    const auto failed = [&](const Error& why) { report(Error(why.Text(), health::ErrLost)); };
+    const auto failed = [&](const Error& why) { report(Error(why.Text(), why, health::ErrLost)); };
     driver::Reconnect(context, {.First = reconnectPause, .Max = reconnectPause}, failed,
                       [&](Backoff&) { return serve(context, report); });
 }

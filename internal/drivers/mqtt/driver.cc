@@ -132,10 +132,10 @@ std::vector<cards::Integration> makeCards(const World& world) {
                                                .Name = form.Get("name"),
                                                .User = form.Get("user"),
                                                .Password = form.Get("password")}));
-            return cards::StepResult{
-                .Found = {saved.Label()},
-                .Note = "Add its things with: tarnwel-server mqtt add-thing -broker " + saved.ID,
-            };
+            cards::StepResult result{
+                .Note = "Add its things with: tarnwel-server mqtt add-thing -broker " + saved.ID};
+            if (!saved.Things.empty()) result.Found = {saved.Label()};  // else Home shows nothing
+            return result;
         },
         .Status = Accounts.Status(world, count,
                                   "Adding one again at the same address updates its password."),

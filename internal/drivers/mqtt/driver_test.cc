@@ -42,6 +42,8 @@ TEST(Card, TheSameAddressAgainReplacesOnlyTheLogin) {
     const kit::DriverHome home(Driver());
     const auto card = home.Card("mqtt");
     EXPECT_EQ(card.Status(), "");
+    EXPECT_TRUE(kit::CardFlow(card).Submit({{"host", "nas"}}).starts_with("note: Add its things"))
+        << "Home has nothing to show yet";
     home.SetAccounts(cellar);
 
     EXPECT_EQ(

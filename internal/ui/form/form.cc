@@ -29,26 +29,16 @@ std::string inputName(std::string_view prefix, const Field& field) {
     return std::string(prefix) + field.Key;
 }
 
-// Browsers may end lines with CR LF.
-std::string textOf(const http::Form& typed, const std::string& name) {
-    auto text = typed.Get(name);
+// Each ticked box posts a line of its own. Browsers may end lines with CR LF.
+std::string textOf(const http::Form& typed, const std::string& name, const Field& field) {
+    auto text = field.Choices ? JoinTexts(typed.All(name), "\n") : typed.Get(name);
     std::erase(text, '\r');
     return text;
 }
 
-// Each ticked box posts a line of its own.
-std::string textOf(const http::Form& typed, const std::string& name, const Field& field) {
-    if (!field.Choices) return textOf(typed, name);
-    std::vector<std::string> ticked;
-    for (const auto& posted : typed) {
-        if (posted.Name == name) ticked.push_back(posted.Value);
-    }
-    return JoinTexts(ticked, "\n");
-}
-
 bool isTouched(const http::Form& typed, const std::string& input, const Field& field) {
     const auto shown = ShownName(input);
-    return !typed.Has(shown) || textOf(typed, shown) != textOf(typed, input, field);
+    return !typed.Has(shown) || textOf(typed, shown, field) != textOf(typed, input, field);
 }
 
 bool isTouched(const http::Form& typed, const cards::List& list) {
@@ -221,7 +211,7 @@ Rows showRows(const cards::List& list, const json::Value& stored) {
 bool isOutdated(const Rows& now, const http::Form& typed) {
     const auto differs = [&](const Input& input) {
         const auto shown = ShownName(input.Name);
-        return typed.Has(shown) && textOf(typed, shown) != input.Shown;
+        return typed.Has(shown) && textOf(typed, shown, *input.Field) != input.Shown;
     };
     const auto beyond = rowPrefix(*now.List, now.Items.size());
     return typed.Has(ShownName(inputName(beyond, now.List->Fields.front()))) ||

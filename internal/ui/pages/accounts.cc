@@ -12,22 +12,21 @@ using html::Write;
 using look::LinkButton;
 using look::Style;
 
-// The worst of the account's states, or null before the start that brings its devices.
+// The worst of the account's states, or null if nothing of it runs: it was just added, or has no
+// devices yet.
 const health::Status* stateOf(const cards::Account& account, const BridgeStatus& bridge) {
-    const auto& names = account.Health;
     const health::Status* worst = nullptr;
     for (const auto& driver : bridge.Drivers) {
         const auto isCalled = [&](const auto& name) { return OneLine(name) == driver.Name; };
         const bool isIts =
-            driver.Kind == account.Driver &&
-            (names.empty() ? isCalled(account.Name) : std::ranges::any_of(names, isCalled));
+            driver.Kind == account.Driver && std::ranges::any_of(account.Health, isCalled);
         if (isIts && (worst == nullptr || worst->State < driver.State)) worst = &driver;
     }
     return worst;
 }
 
 Markup state(const health::Status* state) {
-    return state == nullptr ? Pill("not started", look::Tone::Off) : StatePill(state->State);
+    return state == nullptr ? Pill("not in Home", look::Tone::Off) : StatePill(state->State);
 }
 
 Markup row(const cards::Account& account, const std::optional<BridgeStatus>& bridge) {

@@ -38,14 +38,6 @@ bool isSecret(Input type) {
     return type == Input::Password || type == Input::Paste || type == Input::Code;
 }
 
-Markup checks(const AddField& field) {
-    const auto boxes = look::Each(field.Options, [&](const cards::Option& option) {
-        return Choice("checkbox", field.Name, option);
-    });
-    return Write(R"(<fieldset class="choices"><legend>{}</legend>{}{}</fieldset>)", field.Label,
-                 boxes, Small(field.Help));
-}
-
 Markup input(const AddField& field) {
     look::Field drawn{.Name = field.Name,
                       .Label = field.Label,
@@ -53,7 +45,7 @@ Markup input(const AddField& field) {
                       .Help = field.Help,
                       .Attributes = When(!field.Optional, Write("required "))};
     switch (field.Type) {
-        case Input::Checks: return checks(field);
+        case Input::Checks: return Boxes(field.Label, field.Name, field.Options, field.Help);
         case Input::Select: return look::Select(drawn, Options(field.Options, field.Value));
         case Input::Email: drawn.Type = "email"; break;
         case Input::Number: drawn.Type = "number"; break;
@@ -85,8 +77,7 @@ Markup savedValues(const Integration& card) {
 
 Markup introduction(const Integration& card, const StepResult& step, bool first) {
     if (!first) return Paragraph(step.Prompt);
-    const auto done = card.Done();
-    return Write("{}{}", Paragraph(card.About), When(!done.empty(), look::Notice(Tone::Ok, done)));
+    return Write("{}{}", Paragraph(card.About), Done(card));
 }
 
 Markup link(const Integration& card, const StepResult& step) {
@@ -180,11 +171,7 @@ Markup headline(const Frame& frame, const StepResult& result) {
 }
 
 Markup summary(const Integration& card, const StepResult& result) {
-    auto words = wordingOf(card);
-    if (card.Kind == Flow::Link && !result.Found.empty() && result.Pair.empty()) {
-        words.Notice += Format(" Home shows {} after a restart.",
-                               result.Found.size() == 1 ? "it" : "its devices");
-    }
+    const auto words = wordingOf(card);
     const auto found = result.Found.empty()
                            ? Paragraph("The account has no devices the helper knows yet.")
                            : Write("<h2>{}</h2>{}", words.Heading, Bullets(result.Found));
@@ -215,10 +202,14 @@ Markup pairing(const Frame& frame, const outcome& outcome) {
                  several ? Markup("it") : names);
 }
 
-Markup aboutTheBridge(std::string_view devices) {
-    return Write(R"(<p>After a restart of the helper, {} show up in the Home app on the
-<b>Tarnwel Bridge</b> that you have already added. Not added yet? See <a href="/pair">Pairing</a>.</p>)",
-                 devices);
+// The cameras are added to the Home app one by one, all others with the bridge.
+Markup aboutTheBridge(const StepResult& result) {
+    if (result.Found.size() <= result.Pair.size()) return {};
+    return Write(R"(<p>Home shows {} after a restart, on the <b>Tarnwel Bridge</b>.
+Haven’t added that to Home yet? See <a href="/pair">Pairing</a>.</p>)",
+                 !result.Pair.empty()       ? "the other devices"
+                 : result.Found.size() == 1 ? "it"
+                                            : "them");
 }
 
 Markup endPanel(const Frame& frame, const Integration& card, const outcome& outcome) {
@@ -226,11 +217,7 @@ Markup endPanel(const Frame& frame, const Integration& card, const outcome& outc
     if (!result.Headline.empty()) return panel(card, headline(frame, result));
     auto content = summary(card, result);
     const bool links = card.Kind != Flow::Setup;
-    if (links && result.Pair.empty()) {
-        content += aboutTheBridge("the devices");
-    } else if (links && result.Pair.size() < result.Found.size()) {
-        content += aboutTheBridge("the other devices");
-    }
+    content += When(links, aboutTheBridge(result));
     const bool pairs = !outcome.ToPair.empty();  // which says when to restart
     const bool restarts = links && !pairs;
     content += Write(R"({}<div class="row">{}{}</div>)", When(restarts, bridgeNote(outcome)),
@@ -412,7 +399,7 @@ http::Response CardPost(Frame& frame, Visit& visit) {
         keepTyped(*flow->Shown.Fields, typed, source::Form);
         const auto silent = net::SilentHost(result.error());
         return ask(frame, *card, *std::move(flow),
-                   silent.empty() ? result.error().Text() : NoAnswer(silent, ""));
+                   silent ? NoAnswer(*silent, "") : result.error().Text());
     }
     if (!result->Fields) return finish(frame, visit, *card, *result);
     flow->Step++;

@@ -96,9 +96,10 @@ TEST_F(AddTest, RunsTheStepsOfACard) {
     EXPECT_THAT(TextOf(again), AllOf(HasSubstr("wrong code"), HasSubstr("Type the code.")));
     EXPECT_THAT(again.Body, Not(HasSubstr(R"("31337")")));
     EXPECT_THAT(finish(first), HasSubstr(forgotten));
-    EXPECT_THAT(finish(tokenOf(again)),
-                HasSubstr("Lamps is linked. Home shows it after a restart. Found on the account: "
-                          "Lamp of ann"));
+    EXPECT_THAT(
+        finish(tokenOf(again)),
+        HasSubstr("Lamps is linked. Found on the account: Lamp of ann Home shows it after a "
+                  "restart, on the Tarnwel Bridge"));
     EXPECT_THAT(page.Logged(), AllOf(HasSubstr("ui: adding lamps, step 2: wrong code\n"),
                                      HasSubstr("ui: Lamps added from 192.168.1.50: 1 devices\n")));
     EXPECT_EQ(page.Post("/add/none").Status, 404);
@@ -165,7 +166,7 @@ TEST_F(AddTest, AStepHoldsNoLockAndEndsAfter90Seconds) {
         page.Clock.Advance(1s);
         return context.Ended() ? context.Cause() : Error("goes on");
     };
-    EXPECT_THAT(TextOf(page.Post("/add/other")), HasSubstr("time limit exceeded"));
+    EXPECT_THAT(TextOf(page.Post("/add/other")), HasSubstr("It doesn't answer."));
 }
 
 TEST_F(AddTest, RefusesVisitorsFromOutside) {
@@ -280,11 +281,11 @@ TEST(Add, TellsOfCamerasThatArePairedByThemselves) {
                      .Pair = {{"cam:1", "Porch"}, {"cam:2", "Yard"}}};
     page.Config.Integrations = {{.ID = "x", .Submit = [&](auto&&...) { return found; }}};
     EXPECT_THAT(TextOf(page.Post("/add/x")),
-                AllOf(HasSubstr("the other devices show up"), HasSubstr("offer Porch, Yard")));
+                AllOf(HasSubstr("Home shows the other devices"), HasSubstr("offer Porch, Yard")));
 
     found = {.Found = {"Porch"}, .Pair = {{"cam:1", "Porch"}}};
     EXPECT_THAT(TextOf(page.Post("/add/x")),
-                AllOf(Not(HasSubstr("show up")), HasSubstr("Setup code 123-45-678")));
+                AllOf(Not(HasSubstr("Home shows")), HasSubstr("Setup code 123-45-678")));
     const auto pairedCamera = [](const char* key) {
         return BridgeStatus{.Cameras = {{.Key = key, .Name = "Porch", .Paired = true}}};
     };

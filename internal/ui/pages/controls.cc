@@ -49,11 +49,8 @@ Markup boxes(const form::Input& input) {
         if (isKnown) choices.erase(known);
     }
     all.insert(all.end(), choices.begin(), choices.end());
-    const auto drawn = look::Each(
-        all, [&](const cards::Option& box) { return Choice("checkbox", input.Name, box); });
-    return Write(R"(<fieldset class="choices"><legend>{}</legend>{}{}</fieldset>)",
-                 input.Field->Label, drawn,
-                 Small(all.empty() ? "Add a device first." : input.Field->Help));
+    return Boxes(input.Field->Label, input.Name, all,
+                 all.empty() ? "Add a device first." : input.Field->Help);
 }
 
 Markup control(const form::Input& input) {
@@ -125,6 +122,12 @@ Markup Picture(Icon icon) {
                  look::Icon(found->Name));
 }
 
+Markup Done(const cards::Integration& card) {
+    const auto done = card.Done();
+    if (card.Kind == cards::Flow::Setup) return Small(done);
+    return When(!done.empty(), look::Notice(look::Tone::Ok, done));
+}
+
 Markup Options(const std::vector<cards::Option>& options, std::string_view chosen) {
     return look::Each(options, [&](const cards::Option& option) {
         return look::Option(option.Value, option.Label, option.Value == chosen);
@@ -136,6 +139,14 @@ Markup OtherPassword() { return Markup(R"(autocomplete="new-password")"); }
 Markup Choice(std::string_view type, std::string_view name, const cards::Option& option) {
     return Write(R"(<label class="check"><input type="{}" name="{}" value="{}" {}>{}</label>)",
                  type, name, option.Value, When(option.Checked, Write("checked")), option.Label);
+}
+
+Markup Boxes(std::string_view title, std::string_view name,
+             const std::vector<cards::Option>& options, std::string_view help) {
+    const auto boxes = look::Each(
+        options, [&](const cards::Option& option) { return Choice("checkbox", name, option); });
+    return Write(R"(<fieldset class="choices"><legend>{}</legend>{}{}</fieldset>)", title, boxes,
+                 Small(help));
 }
 
 Markup Inputs(const std::vector<form::Input>& inputs) {
@@ -170,6 +181,7 @@ Markup Table(std::initializer_list<std::string_view> titles, const Markup& rows)
 Markup StatePill(health::State state) { return look::Pill(health::Text(state), toneOf(state)); }
 
 std::string NoAnswer(std::string_view host, std::string_view still) {
+    if (host.empty()) return "It doesn't answer. Is it on and connected?";
     if (!isAtHome(host)) {
         return Format("{} doesn't answer. Is the internet connection working?", host);
     }
@@ -177,7 +189,7 @@ std::string NoAnswer(std::string_view host, std::string_view still) {
 }
 
 Markup Trouble(const health::Status& driver) {
-    const auto text = driver.Silent.empty() ? driver.Err : NoAnswer(driver.Silent);
+    const auto text = driver.Silent ? NoAnswer(*driver.Silent) : driver.Err;
     return When(!text.empty(), Write("<small>{}</small>", text));
 }
 

@@ -88,12 +88,13 @@ TEST_F(DashboardPage, TellsHowManyDevicesDoNotAnswer) {
 }
 
 TEST_F(DashboardPage, TellsWhatToDoAboutASilentDevice) {
-    const std::pair<const char*, const char*> cases[] = {
+    const std::pair<std::optional<std::string>, const char*> cases[] = {
         {"192.168.77.78",
          "It doesn't answer at 192.168.77.78. Is it on, and is that still its address?"},
         {"garage", "It doesn't answer at garage. Is it on"},
         {"api.lamps.example", "api.lamps.example doesn't answer. Is the internet connection"},
-        {"", "connection refused"},
+        {"", "It doesn't answer. Is it on and connected?"},
+        {std::nullopt, "connection refused"},
     };
     auto& bridge = Page.Status.Bridge.emplace();
     for (const auto& [host, want] : cases) {

@@ -307,10 +307,9 @@ Markup buttons(const Integration& card) {
 }
 
 Markup galleryCard(const Integration& card) {
-    const auto done = card.Done();
     return Write(R"(<li class="card{}">{}<h3>{}</h3><p>{}</p>{}<div class="row">{}</div></li>)",
                  card.Removes ? " danger" : "", Picture(card.Icon), card.Name, card.About,
-                 When(!done.empty(), look::Notice(Tone::Ok, done)), buttons(card));
+                 Done(card), buttons(card));
 }
 
 Markup section(std::string_view title, const Markup& note, const Markup& cards) {

@@ -93,16 +93,16 @@ TEST(Devices, EachAccountHasItsStateAndItsOwnWayOut) {
     kit::WebPage page;
     page.Config.Accounts = [] {
         return std::vector<cards::Account>{
-            {.Kind = "Lamp", .Name = "Den", .Driver = "lamp", .Removal = "lamp:0:1&2"},
+            {"Lamp", "Den", "", {"Den"}, "lamp", "lamp:0:1&2"},
             {.Kind = "Cloud", .Name = "ann", .Health = {"Hall", "Attic"}, .Driver = "cloud"},
-            {.Kind = "Fan", .Name = "Den", .Driver = "fan"}};
+            {"Fan", "Den", "", {"Den"}, "fan"}};
     };
     page.Status.Bridge = {.Drivers = {{.Name = "Den", .Kind = "lamp", .State = OK},
                                       {.Name = "Hall", .Kind = "cloud", .State = NoResponse},
                                       {.Name = "Attic", .Kind = "cloud", .State = OK}}};
     const auto devices = page.Get("/devices");
     EXPECT_THAT(TextOf(devices), HasSubstr("Lamp Den ok Remove : Lamp Den Cloud ann no response "
-                                           "Fan Den not started Add a device Remove devices"));
+                                           "Fan Den not in Home Add a device Remove devices"));
     EXPECT_THAT(devices.Body, HasSubstr(R"(href="/add/remove?remove=lamp%3A0%3A1%262")"));
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/join.h"
 #include "base/plural.h"
 #include "base/text.h"
 #include "internal/ui/pages/controls.h"
@@ -44,7 +45,7 @@ Markup stateRow(std::string_view name, const Markup& state) {
     return Write(R"(<li class="split"><span>{}</span>{}</li>)", name, state);
 }
 
-// `waiting` names the parts whose pairing the page awaits.
+// `waiting` is as waitingFor gives it.
 Markup paired(const Status& status, bool inWizard, std::string_view waiting) {
     const auto pending = look::Waiting("Waiting for Home…");
     auto rows = stateRow(matterHelper,
@@ -110,6 +111,9 @@ Result<Markup> cameraCodes(const Config& config, bool alsoPaired) {
         TRY(const auto folded, foldedCode(camera, codes.IsEmpty()));
         codes += folded;
     }
+    // PairedPart tells when one has been paired. Then the list draws itself again, without that one.
+    const Markup redraws(
+        R"( hx-post="/pair/cameras" hx-trigger="camera-paired from:body" hx-target="#code-cameras")");
     const auto sheet = Write(R"(<ol class="steps">
 <li>In the Home app, choose Add Accessory.</li>
 <li>Scan a QR code below. On the phone that shows this page, choose <b>More options</b> instead, pick the camera or bridge by name and type the code.</li>
@@ -117,9 +121,10 @@ Result<Markup> cameraCodes(const Config& config, bool alsoPaired) {
 </ol><div>{}</div>)",
                              codes);
     return Write(
-        R"(<div><p class="small muted">Setup code for every one</p><p class="digits">{}</p></div>{}
+        R"(<div{}><p class="small muted">Setup code for every one</p><p class="digits">{}</p></div>{}
 <p class="small muted">A paired one takes the code again only after it is removed from Home.</p>)",
-        code.Manual, codes.IsEmpty() ? look::Notice(Tone::Ok, "Every one is paired.") : sheet);
+        When(!alsoPaired, redraws), code.Manual,
+        codes.IsEmpty() ? look::Notice(Tone::Ok, "Every one is paired.") : sheet);
 }
 
 http::Response revealed(const Result<Markup>& code) {
@@ -133,15 +138,15 @@ struct part {
     std::string_view Icon;
     std::string_view Title;
     std::string About;
-    bool Paired = false;
-    Markup Advice;  // above and below its button
+    int64_t Unpaired = 0;  // how many of it a home still has to add
+    Markup Advice;         // above and below its button
     Markup Below;
     Markup More;  // beside its button
 };
 
 template <class List>
-bool allPaired(const List& list) {
-    return std::ranges::all_of(list, [](const auto& one) { return one.Paired; });
+int64_t unpaired(const List& list) {
+    return std::ranges::count_if(list, [](const auto& one) { return !one.Paired; });
 }
 
 part matterPart(const Frame& frame, const Status& status) {
@@ -150,7 +155,7 @@ part matterPart(const Frame& frame, const Status& status) {
         .Icon = "house-wifi",
         .Title = matterHelper,
         .About = "1. Timers, alerts and other helpers for your automations",
-        .Paired = !status.Fabrics.empty(),
+        .Unpaired = status.Fabrics.empty(),
         .Advice = Markup(
             R"(<p>In the Home app, choose Add Accessory and scan its code. On the phone that shows this page, choose <b>More options</b> there and type the code.</p>)"),
         .Below = Write(
@@ -163,9 +168,7 @@ part bridgePart(const BridgeStatus& bridge) {
             .Icon = "waypoints",
             .Title = homeKitBridge,
             .About = "2. The devices that you have added here",
-            .Paired = bridge.Paired,
-            .Advice = Markup(
-                "<p>It has a code of its own. Add it once, and its devices come with it.</p>")};
+            .Unpaired = !bridge.Paired};
 }
 
 part camerasPart(const BridgeStatus& bridge) {
@@ -176,7 +179,7 @@ part camerasPart(const BridgeStatus& bridge) {
                  : bridge.Cameras.empty() ? "Child bridges"
                                           : "Cameras and child bridges",
         .About = "Beside the HomeKit bridge",
-        .Paired = allPaired(bridge.Cameras) && allPaired(bridge.Children),
+        .Unpaired = unpaired(bridge.Cameras) + unpaired(bridge.Children),
         .Advice = Markup("<p>Each is added to Home on its own, with the bridge’s setup code.</p>"),
         .More = CodeButton("cameras", {.Label = "Show them all", .Style = Style::Secondary},
                            look::Hidden("all", "1"))};
@@ -196,7 +199,8 @@ std::vector<part> partsOf(const Frame& frame, const Status& status) {
 Markup draw(const part& part, const Markup& attributes = {}) {
     const auto* const label =
         part.Which == "cameras" ? "Show the cameras to pair" : "Show the setup code";
-    const auto style = part.Paired ? Style::Secondary : Style::Main;
+    const bool isPaired = part.Unpaired == 0;
+    const auto style = isPaired ? Style::Secondary : Style::Main;
     const auto code = Write(R"({}<div class="row">{}{}</div>{}{})", part.Advice,
                             CodeButton(part.Which, {.Label = label, .Style = style}), part.More,
                             CodePlace(part.Which), part.Below);
@@ -205,16 +209,16 @@ Markup draw(const part& part, const Markup& attributes = {}) {
         part.Which, code);
     return Write(
         R"(<section class="card" id="part-{}"{}><div class="split"><div class="who">{}<div><h2>{}</h2><small>{}</small></div></div>{}</div>{}</section>)",
-        part.Which, attributes, look::Puck(part.Icon), part.Title, part.About,
-        statePill(part.Paired), part.Paired ? folded : code);
+        part.Which, attributes, look::Puck(part.Icon), part.Title, part.About, statePill(isPaired),
+        isPaired ? folded : code);
 }
 
+// Names the parts whose pairing the page awaits, each as often as something of it is unpaired.
 std::string waitingFor(const std::vector<part>& parts) {
-    std::string names;
-    for (const auto& part : parts) {
-        if (!part.Paired) names += Format("{}{}", names.empty() ? "" : ",", part.Which);
-    }
-    return names;
+    std::vector<std::string_view> names;
+    for (const auto& part : parts)
+        names.insert(names.end(), static_cast<size_t>(part.Unpaired), part.Which);
+    return JoinTexts(names, ",");
 }
 
 std::string_view reasonsFor(const std::vector<part>& parts) {
@@ -236,7 +240,7 @@ http::Response PairPage(Frame& frame, Visit&) {
          .Tab = Tab::Pairing,
          .Head = look::Head("Pairing", Write(R"(<p class="lead">{}</p>)", reasonsFor(parts)))},
         Write(
-            R"(<div class="cards"><div class="stack major">{}</div><div class="stack minor">{}</div></div>)",
+            R"(<div class="cards tops"><div class="stack major">{}</div><div class="stack minor">{}</div></div>)",
             Each(parts, [](const part& part) { return draw(part); }),
             Draw(Card{.Title = "Now"}, now)));
 }
@@ -249,28 +253,32 @@ http::Response PairReveal(Frame& frame, Visit& visit) {
         return revealed(cameraCodes(config, !visit.Value("all").empty()));
     }
     if (which != "matter" && which != "bridge") return http::NotFound();
-    const auto what = which == "matter" ? matterHelper : homeKitBridge;
+    const bool isMatter = which == "matter";
+    const auto what = isMatter ? matterHelper : homeKitBridge;
     config.Logf("ui: {} setup code shown to {}", what, visit.Client());
     const auto status = config.Status();
-    if (which == "matter") {
-        return revealed(
-            setupCode(what, ask(config.MatterCode, "Not available."), !status.Fabrics.empty()));
-    }
-    return revealed(setupCode(what, ask(config.BridgeCode, "The HomeKit bridge is off."),
-                              status.Bridge && status.Bridge->Paired));
+    const bool isPaired =
+        isMatter ? !status.Fabrics.empty() : status.Bridge && status.Bridge->Paired;
+    const auto code = isMatter ? ask(config.MatterCode, "Not available.")
+                               : ask(config.BridgeCode, "The HomeKit bridge is off.");
+    return revealed(setupCode(what, code, isPaired));
 }
 
 http::Response PairedPart(Frame& frame, Visit& visit) {
     const auto status = frame.Config.Status();
     const auto parts = partsOf(frame, status);
-    auto news = paired(status, !visit.Value("wizard").empty(), waitingFor(parts));
+    auto answer = Fragment(paired(status, !visit.Value("wizard").empty(), waitingFor(parts)));
     const auto waiting = visit.Value("waiting");
-    for (const auto name : Split(waiting, ',')) {
-        const auto found = std::ranges::find(parts, name, &part::Which);
-        if (found == parts.end() || !found->Paired) continue;
-        news += draw(*found, Markup(R"( hx-swap-oob="true")"));
+    const auto awaited = Split(waiting, ',');
+    for (const auto& part : parts) {
+        if (std::ranges::count(awaited, part.Which) <= part.Unpaired) continue;
+        if (part.Unpaired == 0) {
+            answer.Body += draw(part, Markup(R"( hx-swap-oob="true")")).Release();
+        } else {
+            answer.Headers.Add("HX-Trigger", "camera-paired");
+        }
     }
-    return Fragment(std::move(news));
+    return answer;
 }
 
 Markup PairingForWizard(const Frame& frame) {

@@ -45,6 +45,18 @@ TEST(PairingPage, FoldsWhatHasJustBeenPairedAndLeavesTheRestAsItIs) {
     EXPECT_THAT(news.Body, Not(HasSubstr("part-bridge")));
 }
 
+TEST(PairingPage, TellsTheSheetWhenACameraIsPaired) {
+    kit::WebPage page;
+    page.Status.Bridge = {.Paired = true, .Cameras = {{.Name = "Porch"}, {.Name = "Yard"}}};
+    const auto poll = kit::PollOf(page.Get("/pair"));
+    EXPECT_EQ(page.Get(poll).Headers.Get("HX-Trigger"), "");
+    page.Status.Bridge->Cameras[1].Paired = true;
+    const auto news = page.Get(poll);
+    EXPECT_EQ(news.Headers.Get("HX-Trigger"), "camera-paired");
+    EXPECT_THAT(news.Body, Not(HasSubstr("part-cameras")));
+    EXPECT_EQ(page.Get(kit::PollOf(news)).Headers.Get("HX-Trigger"), "");
+}
+
 TEST(PairingPage, PairedCamerasDropOffTheSheet) {
     kit::WebPage page;
     std::vector<CameraCode> cameras = {{"Porch", "X-HM://A", true},

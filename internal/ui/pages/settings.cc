@@ -245,7 +245,7 @@ http::Response render(const Frame& frame, const helperForm& form, Page page = {}
     page.Head = head(config);
     page.UpdateBanner = false;
     return frame.Render(
-        page, Write(R"(<div class="cards">{}<div class="stack minor">{}{}{}{}</div></div>)",
+        page, Write(R"(<div class="cards tops">{}<div class="stack minor">{}{}{}{}</div></div>)",
                     formCard(form), runningCard(config), UpdateCard(frame), filesCard(config),
                     Draw(Card{.Title = "Accounts"}, Accounts(config))));
 }

@@ -127,19 +127,28 @@ on("invalid", ({target}) => target.closest("details")?.setAttribute("open", ""),
 
 // ---- A phone's camera mixes two codes up, so each one replaces the one before.
 
-on("htmx:afterSwap", ({detail: {target}}) => {
-  if (!target?.matches(".code-place")) return; // going back has no target
-  for (const place of document.querySelectorAll(".code-place")) if (place !== target) place.replaceChildren();
+on("htmx:beforeSwap", ({detail: {shouldSwap, target}}) => {
+  if (!shouldSwap || !target.matches(".code-place")) return;
+  for (const place of document.querySelectorAll(".code-place")) place.replaceChildren();
 });
 
 // ---- The wizard suggests the browser's own time zone.
 
+// What the browser calls it, or its own one without a name. Some browsers use names that the computer's list
+// may lack, such as "Asia/Calcutta".
+function zoneInBrowser(timeZone) {
+  try {
+    return new Intl.DateTimeFormat("en", {timeZone}).resolvedOptions().timeZone;
+  } catch {
+    return timeZone; // a newer one
+  }
+}
+
 function suggestZone() {
   const zones = document.querySelector("form.first:not(:has([aria-invalid])) [name=tz]:enabled");
   if (!zones?.options || zones.value !== "") return;
-  const own = Intl.DateTimeFormat().resolvedOptions().timeZone;
-  if (![...zones.options].some(({value}) => value === own)) zones.add(new Option(own));
-  zones.value = own;
+  const own = zoneInBrowser();
+  zones.value = [...zones.options].find(({value}) => zoneInBrowser(value) === own)?.value ?? "";
 }
 
 for (const name of ["DOMContentLoaded", "htmx:afterSwap"]) on(name, suggestZone);
