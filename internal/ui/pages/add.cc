@@ -203,8 +203,9 @@ Markup pairing(const Frame& frame, const outcome& outcome) {
 }
 
 // The cameras are added to the Home app one by one, all others with the bridge.
-Markup aboutTheBridge(const StepResult& result) {
+Markup aboutTheBridge(const StepResult& result, bool restarts) {
     if (result.Found.size() <= result.Pair.size()) return {};
+    if (!restarts) return Paragraph("Home has it already, so no restart is needed.");
     return Write(R"(<p>Home shows {} after a restart, on the <b>Tarnwel Bridge</b>.
 Haven’t added that to Home yet? See <a href="/pair">Pairing</a>.</p>)",
                  !result.Pair.empty()       ? "the other devices"
@@ -217,9 +218,10 @@ Markup endPanel(const Frame& frame, const Integration& card, const outcome& outc
     if (!result.Headline.empty()) return panel(card, headline(frame, result));
     auto content = summary(card, result);
     const bool links = card.Kind != Flow::Setup;
-    content += When(links, aboutTheBridge(result));
     const bool pairs = !outcome.ToPair.empty();  // which says when to restart
-    const bool restarts = links && !pairs;
+    const bool waits = pairs || outcome.BridgeOn || frame.DevicesWait();
+    content += When(links, aboutTheBridge(result, waits));
+    const bool restarts = links && waits && !pairs;
     content += Write(R"({}<div class="row">{}{}</div>)", When(restarts, bridgeNote(outcome)),
                      When(restarts, frame.RestartButton()),
                      look::LinkButton("Add another device", "/add", look::Style::Secondary));

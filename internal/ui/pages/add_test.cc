@@ -79,6 +79,9 @@ TEST_F(AddTest, WhatFailedTriesAgainAtOnceWithTheNewSignIn) {
 }
 
 TEST_F(AddTest, RunsTheStepsOfACard) {
+    std::string devices;
+    page.Config.SavedDevices = [&] { return devices; };
+    page.Config.Running.Bridge = true;
     const auto linked = page.Get("/add/lamps?email=a%40b&password=leak");
     EXPECT_THAT(linked.Body, AllOf(HasSubstr(R"(value="a@b")"), HasSubstr(R"("hall" checked)"),
                                    Not(HasSubstr("leak"))));
@@ -96,6 +99,8 @@ TEST_F(AddTest, RunsTheStepsOfACard) {
     EXPECT_THAT(TextOf(again), AllOf(HasSubstr("wrong code"), HasSubstr("Type the code.")));
     EXPECT_THAT(again.Body, Not(HasSubstr(R"("31337")")));
     EXPECT_THAT(finish(first), HasSubstr(forgotten));
+    EXPECT_THAT(finish(begin()), HasSubstr("no restart is needed")) << "it was there before";
+    devices = "lamp";
     EXPECT_THAT(
         finish(tokenOf(again)),
         HasSubstr("Lamps is linked. Found on the account: Lamp of ann Home shows it after a "
