@@ -16,11 +16,17 @@ std::string firmware(const std::string& text) {
     return text.find_first_not_of("0123456789.") == text.npos ? text : "";
 }
 
-// Finds a console's record. Its address may have changed.
-auto hasOneOf(std::vector<Device> cameras) {
-    return [cameras = std::move(cameras)](const Account& saved) {
-        const auto& all = saved.Cameras;
-        return std::ranges::find_first_of(all, cameras, {}, &Device::ID, &Device::ID) != all.end();
+// Finds the access to the console that has these cameras, whatever its address is now.
+auto accessTo(const driver::World& world, const std::vector<Device>& cameras) {
+    return [=]() -> std::optional<Access> {
+        const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
+        for (const auto& console : OnePerCamera(saved)) {
+            const auto& all = console.Cameras;
+            const auto found =
+                std::ranges::find_first_of(all, cameras, {}, &Device::ID, &Device::ID);
+            if (found != all.end()) return console;
+        }
+        return std::nullopt;
     };
 }
 
@@ -64,7 +70,7 @@ void HomeCamera::Follow(const Bootstrap& bootstrap) {
 }
 
 Console::Console(const driver::World& world, const Account& account)
-    : client(world, {world, Accounts, account, hasOneOf(account.Cameras)}),
+    : client(world, {account, accessTo(world, account.Cameras)}),
       cameras(account.Cameras.begin(), account.Cameras.end()) {}
 
 Result<std::vector<hap::AccessoryPtr>> Console::Build(hap::IDSource& ids) {

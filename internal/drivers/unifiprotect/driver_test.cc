@@ -177,6 +177,17 @@ TEST_F(Protect, AConsoleThatIsAddedAgainAtAnotherAddressIsPolledThere) {
     EXPECT_EQ(text(Accounts.Load(home.World).value()), "d:A");
 }
 
+// A file that was edited by hand may list a camera under two consoles.
+TEST_F(Protect, AConsoleThatFailsDoesNotBecomeAnEarlierOneWithTheSameCamera) {
+    start("c");
+    home.SetAccounts(R"({"unifiprotect":[{"address":"b","cameras":[{"id":"A"}]},
+        {"address":"c","username":"u","password":"p","cameras":[{"id":"A"}]}]})");
+    home.Web.Answer("https://c/proxy/", ErrTimeout);
+    poll();
+    home.Web.Answer("https://c/proxy/", Reply(R"({"cameras":[{"id":"A","isConnected":true}]})"));
+    EXPECT_EQ(poll(), "19=0 18=true");
+}
+
 // A console also lists the cameras of a neighbour and of other makers.
 TEST_F(Protect, OnlyItsOwnCamerasAreSaved) {
     home.SetAccounts(R"({"unifiprotect":[{"address":"c","username":"u","password":"p",
