@@ -18,6 +18,22 @@ constexpr Duration idlePeriod = 60s;
 constexpr auto infoLifetime = 24h;
 constexpr int64_t maxMinutes = 255;
 
+// Takes a turn for each question, so that Home's commands needn't wait for the end of a long reading.
+class questions final : public Link {
+public:
+    questions(Link& link, Turns& turns) : link(link), turns(turns) {}
+
+    Result<Bytes> Sip(const Context& context, ByteView command) override {
+        TRY(const auto mine, turns.Take(context));
+        return link.Sip(context, command);
+    }
+    std::string Address() const override { return link.Address(); }
+
+private:
+    Link& link;
+    Turns& turns;
+};
+
 }  // namespace
 
 Controller::Controller(Link& link, Clock& clock, Info saved)
@@ -79,10 +95,10 @@ Result<void> Controller::checkSerial(const std::string& serial) {
 }
 
 void Controller::refreshInfo(const Context& context) {
+    questions asked(link, turns);
+    const auto read = Client(asked, context).ReadInfo();
     const auto mine = turns.Take(context);
     if (!mine) return;
-    const auto read = Client(link, context).ReadInfo();
-    if (context.Ended()) return;
     if (!read) return infoFailures.Failed(read.error());
     if (!checkSerial(read->Serial)) return;  // the polls fail from now on
     if (read->Zones.empty()) return infoFailures.Failed(Error("it reports no zones"));
