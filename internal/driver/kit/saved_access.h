@@ -57,11 +57,14 @@ public:
     const Access* operator->() const { return &now; }
     const Access& operator*() const { return now; }
 
+    // The access that is saved now, or else the last one that was.
+    Access Latest() const { return load ? load().value_or(saved) : saved; }
+
     // Whether somebody has saved another access since the last call. Then that is in use.
     bool Renew() {
-        const auto latest = load ? load() : std::nullopt;
-        if (!latest || *latest == saved) return false;
-        now = saved = *latest;
+        const auto latest = Latest();
+        if (latest == saved) return false;
+        now = saved = latest;
         return true;
     }
 

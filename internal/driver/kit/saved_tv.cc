@@ -37,11 +37,8 @@ void ForgetAccess(Account& tv) {
     static_cast<Access&>(tv) = {};
 }
 
-Access Latest(SavedAccess<Access> access) {
-    access.Renew();
-    auto now = *access;
-    now.IP = Trim(now.IP);
-    return now;
+Result<void> Wake(const Access& tv) {
+    return net::Wake(tv.MAC, net::Address::Parse(Trim(tv.IP)).value_or(net::Address()));
 }
 
 std::string DoubtMAC(std::string_view typed, std::string_view ip, std::string_view reported) {

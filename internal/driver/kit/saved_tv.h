@@ -39,8 +39,8 @@ Result<void> Check(Account& tv, std::string_view exampleIP, std::string_view exa
 // For driver::Entries: a running driver takes over the whole Access.
 void ForgetAccess(Account& tv);
 
-// The access as it is saved now.
-Access Latest(SavedAccess<Access> access);
+// Broadcasts the packet that turns a TV on.
+Result<void> Wake(const Access& tv);
 
 // Saves a TV that was added, and returns the saved record.
 //

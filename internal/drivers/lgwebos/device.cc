@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "platform/net/wake.h"
 
 namespace tarnwel::lgwebos {
 namespace {
@@ -128,12 +127,12 @@ hap::ServicePtr Device::newSpeaker() {
 }
 
 Result<void> Device::turnOn() {
-    const auto to = tv::Latest(access);
+    const auto to = access.Latest();
     if (to.MAC.empty()) {
         logf("lgwebos: no MAC address saved, so the TV can't be turned on");
         return {};
     }
-    return net::Wake(to.MAC, net::Address::Parse(to.IP).value_or(net::Address()));
+    return tv::Wake(to);
 }
 
 // A TV that was silent isn't told, since a phone would wait for nothing.

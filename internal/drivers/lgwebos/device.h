@@ -41,7 +41,7 @@ private:
     const Context life;
     const Logf logf;
     const Account account;
-    const driver::SavedAccess<Access> access;  // as it was at the start
+    const driver::SavedAccess<Access> access;  // only for its Latest
     Client client;
     driver::Poller poller;
 

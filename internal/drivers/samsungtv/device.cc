@@ -6,7 +6,6 @@
 #include "base/text.h"
 #include "internal/driver/kit/identity.h"
 #include "platform/net/neighbors.h"
-#include "platform/net/wake.h"
 
 namespace tarnwel::samsungtv {
 namespace {
@@ -108,8 +107,7 @@ hap::ServicePtr Device::newSpeaker() {
 }
 
 Result<void> Device::wake() {
-    const auto to = tv::Latest(access);
-    auto sent = net::Wake(to.MAC, net::Address::Parse(to.IP).value_or(net::Address()));
+    auto sent = tv::Wake(access.Latest());
     if (!sent) world.Logf("samsungtv {}: samsungtv: wake: {}", account.Label(), sent.error());
     return sent;
 }
@@ -127,15 +125,18 @@ Result<bool> Device::turnOff() {
 // After a power cut two TVs may have swapped their addresses. A TV on a cable still reports the
 // hardware address of its Wi-Fi, and may be saved with both.
 Result<Status> Device::readStatus(const Context& context) {
-    const auto to = tv::Latest(access);
+    const auto to = access.Latest();
+    const std::string ip(Trim(to.IP));
     const auto mac = net::MAC(Trim(to.MAC));
-    TRY(auto status, ReadStatus(context, *web, to.IP));
-    const auto found = status.MAC == mac ? "" : neighborMAC(to.IP);
+    TRY(auto status, ReadStatus(context, *web, ip));
+    const auto found = status.MAC == mac ? "" : neighborMAC(ip);
+    const auto same = driver::CheckIdentity(mac, found);
+    if (same) return status;
     const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     const bool isAnother = std::ranges::any_of(saved, [&](const Account& other) {
-        return Trim(other.IP) != to.IP && net::MAC(Trim(other.MAC)) == found;
+        return Trim(other.IP) != ip && net::MAC(Trim(other.MAC)) == found;
     });
-    if (isAnother) TRY(driver::CheckIdentity(mac, found));
+    if (isAnother) return same.error();
     return status;
 }
 

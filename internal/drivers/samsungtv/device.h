@@ -40,7 +40,7 @@ private:
     const Context life;
     const driver::World world;
     const Account account;
-    const driver::SavedAccess<Access> access;  // as it was at the start
+    const driver::SavedAccess<Access> access;  // only for its Latest
     const std::function<std::string(std::string_view)> neighborMAC;
     const std::unique_ptr<http::Client> web;
     Remote remote;
