@@ -7,7 +7,7 @@
 #include "base/threads.h"
 #include "base/wait.h"
 #include "homekit/hap/types.h"
-#include "internal/driver/unsaved.h"
+#include "internal/driver/renewed_tokens.h"
 #include "platform/files/files.h"
 
 namespace tarnwel::bridgerun {
@@ -96,7 +96,7 @@ Run::~Run() {
     health.Stop();
     values.reset();
     while (!drivers.empty()) drivers.pop_back();
-    config.Home.Shared.Of<driver::Unsaved>()->Stop();
+    config.Home.Shared.Of<driver::RenewedTokens>()->Stop();
 }
 
 Result<void> Run::startDrivers() {
@@ -104,8 +104,9 @@ Result<void> Run::startDrivers() {
     TRY(openBridge(folder, {.Name = MainName, .Port = config.Port}));
     servers.front().Label = "bridge";
     config.Settings.Code = servers.front().Bridge->Server->Code;
-    config.Home.Shared.Of<driver::Unsaved>()->Start(config.Home, life.Time());
-    TRY(const auto accounts, config.Home.File.Load());
+    const auto tokens = config.Home.Shared.Of<driver::RenewedTokens>();
+    tokens->Start(config.Home, life.Time());
+    TRY(const auto accounts, tokens->Load(config.Home));
     TRY(const auto listed, bridge::LoadChildren(folder, config.Drivers.Names()));
     const auto wanted = listed.value_or(bridge::Children());
     for (const auto& child : wanted.Bridges) {

@@ -241,6 +241,14 @@ TEST_F(Bridges, AnUnreadableListStopsTheStart) {
     EXPECT_EQ(devices(Running->Main()), "lamp:A A M, fan:F F M");
 }
 
+// A cloud may end the whole sign-in if somebody uses an old token.
+TEST_F(Bridges, ATokenThatCantBeSavedYetReplacesTheSavedOneAtTheStart) {
+    Folder.Write("bridge/.accounts.lock/file", "");  // so that accounts.json can only be read
+    Folder.Write("bridge/renewed-sign-ins.json", R"([{"driver":"lamp","saved":"A","latest":"B"}])");
+    ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");
+    EXPECT_EQ(devices(Running->Main()), "lamp:B B M");
+}
+
 TEST_F(Bridges, ADeviceIsDestroyedAfterItsWriteAndItsLoop) {
     ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");
     ASSERT_EQ(Pair(Running->Main()), "ok");

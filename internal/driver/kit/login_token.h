@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <functional>
 #include <memory>
 #include <string>
@@ -8,16 +7,15 @@
 #include <vector>
 
 #include "base/mutex.h"
-#include "base/text.h"
 #include "internal/driver/kit/saved.h"
 #include "internal/driver/kit/sign_in_pause.h"
-#include "internal/driver/unsaved.h"
+#include "internal/driver/renewed_tokens.h"
 
 namespace tarnwel::driver {
 
 // The refresh token of one saved login. The cloud takes each token only once and answers with the
-// next, so whoever loses the latest must sign in again. It is in use by a client and saved in
-// "accounts.json", or waits until that can be written.
+// next, so whoever loses the latest must sign in again. It is in use by a client, and saved or
+// waiting in RenewedTokens.
 //
 // Several clients may share a login: the bridge's, a page's, that of a subcommand in another
 // process. So a client overwrites only what was its own. Another token in the file comes from a
@@ -31,57 +29,39 @@ public:
     LoginToken(const World& world, SavedList<Account> list, Token Account::*place,
                std::function<bool(const Account&)> isThis, const Token& inUse)
         : file{.File = world.File, .Logf = world.Logf},
+          tokens(world.Shared.Of<RenewedTokens>()),
           list(list),
           place(place),
           isThis(std::move(isThis)),
-          latest(textOf(inUse)),
-          waiting(world.Shared.Of<Unsaved>()) {}
+          latest(textOf(inUse)) {}
 
     // The functions for the client, which then shares this object.
     static AccountKeeper<Token> Keeper(std::shared_ptr<LoginToken> token) {
         return {.Save = [token](const Token& renewed) { token->Save(renewed); },
-                .Load = [token] { return token->LoadNewer(); }};
+                .Load = [token] { return token->Load(); }};
     }
 
     void Save(const Token& renewed) {
         const MutexLock lock(mutex);
-        const auto replace = [&](std::vector<Account>& accounts) REQUIRES(mutex) -> Result<void> {
-            const auto account = std::ranges::find_if(accounts, isThis);
-            if (account == accounts.end() || !isOwn((*account).*place)) return errNotOwn;
-            (*account).*place = renewed;
-            return {};
-        };
-        const auto saved = list.Update(file, replace);
-        if (saved || Is(saved.error(), errNotOwn)) {
-            older.clear();
-        } else {
-            file.Logf(
-                Format("{}: the new refresh token isn't saved yet: {}", list.Key, saved.error()));
-            waiting->Put({std::string(list.Key), latest, textOf(renewed)});
-            older.push_back(latest);
-        }
+        tokens->Save(file, {std::string(list.Key), latest, json::Write(renewed)});
         latest = textOf(renewed);
     }
 
-    // The saved token, which the client uses from then on. Empty if it is the client's own.
-    Token LoadNewer() {
+    // The saved token, which the client uses from then on. Empty if there is none.
+    Token Load() {
         const MutexLock lock(mutex);
         auto saved = load();
-        if (textOf(saved).empty() || isOwn(saved)) return {};
-        older.clear();
-        latest = textOf(saved);
+        if (!textOf(saved).empty()) latest = textOf(saved);
         return saved;
     }
 
-    // Whether the file has the client's own token.
+    // Whether the saved token is the client's own.
     bool IsSaved() const {
         const MutexLock lock(mutex);
-        return isOwn(load());
+        return textOf(load()) == latest;
     }
 
 private:
-    static constexpr ErrorKind errNotOwn{"the saved token is another client's"};
-
     static const std::string& textOf(const Token& token) {
         if constexpr (std::is_same_v<Token, std::string>) {
             return token;
@@ -90,26 +70,23 @@ private:
         }
     }
 
-    bool isOwn(const Token& saved) const REQUIRES(mutex) {
-        return textOf(saved) == latest || std::ranges::count(older, textOf(saved)) > 0;
-    }
-
     Token load() const {
-        for (auto& account : list.Load(file).value_or(std::vector<Account>())) {
+        const auto lists = tokens->Load(file);
+        if (!lists) return {};
+        for (auto& account : list.In(*lists).value_or(std::vector<Account>())) {
             if (isThis(account)) return std::move(account.*place);
         }
         return {};
     }
 
     const World file;  // without Shared, which may own the client and this object
+    const std::shared_ptr<RenewedTokens> tokens;
     const SavedList<Account> list;
     Token Account::*const place;
     const std::function<bool(const Account&)> isThis;
 
     mutable Mutex mutex;
-    std::string latest GUARDED_BY(mutex);              // in use
-    std::vector<std::string> older GUARDED_BY(mutex);  // one may be in the file, if saving failed
-    const std::shared_ptr<Unsaved> waiting;            // the latest, until it can be saved
+    std::string latest GUARDED_BY(mutex);  // the client's
 };
 
 }  // namespace tarnwel::driver

@@ -17,7 +17,8 @@ using driver::World;
 std::string identityOf(std::string_view email) { return LowerCaseUtf8(Trim(email)); }
 
 Result<Account> loadAccount(const World& world, std::string_view email) {
-    auto saved = Accounts.Load(world);
+    const auto lists = world.Shared.Of<driver::RenewedTokens>()->Load(world);
+    auto saved = lists ? Accounts.In(*lists) : lists.error();
     if (!saved) return Error("ring: couldn't read saved accounts", saved.error());
     for (auto& account : *saved) {
         if (account.Is(email)) return std::move(account);

@@ -4,7 +4,7 @@
 
 #include "base/base64.h"
 #include "base/thread.h"
-#include "internal/driver/unsaved.h"
+#include "internal/driver/renewed_tokens.h"
 #include "internal/drivers/ring/account.h"
 #include "internal/drivers/ring/cloud/api.h"
 #include "internal/drivers/ring/cloud/fixture_test.h"
@@ -160,7 +160,7 @@ TEST_F(Ring, ATokenIsSavedOnceTheFileIsReadableAgain) {
         EXPECT_EQ(Ask(*bridge), "ok");
         home.SetAccounts(whole);
         EXPECT_EQ(SharedClient(home.World, "me@x").value(), bridge) << "it has the latest token";
-        (void)home.World.Shared.Of<driver::Unsaved>()->Flush(home.World);
+        (void)home.World.Shared.Of<driver::RenewedTokens>()->Flush(home.World);
         EXPECT_EQ(Saved().Refresh, LastToken());
     }
 }
