@@ -9,14 +9,12 @@
 namespace tarnwel::driver {
 namespace {
 
-template <class Row>
-const Row* named(const std::vector<Row>& rows, std::string_view name) {
-    const auto found = std::ranges::find(rows, name, &Row::Name);
+const Driver* named(const std::vector<Driver>& rows, std::string_view name) {
+    const auto found = std::ranges::find(rows, name, &Driver::Name);
     return found == rows.end() ? nullptr : &*found;
 }
 
-template <class Row>
-void addHints(discover::Hints& hints, const Row& row, std::string_view driver) {
+void addHints(discover::Hints& hints, const Driver& row, std::string_view driver) {
     for (const auto prefix : row.MACs) hints.AddBrand(prefix, row.Brand, driver);
     for (const auto type : row.Services) hints.AddService(type, row.Brand, driver);
 }
@@ -29,7 +27,7 @@ size_t Place(const Order& order, std::string_view name) {
 
 const Driver* Table::Find(std::string_view name) const { return named(Drivers, name); }
 
-const Absent* Table::FindAbsent(std::string_view name) const { return named(Absent, name); }
+const Driver* Table::FindAbsent(std::string_view name) const { return named(Absent, name); }
 
 std::vector<const Driver*> Table::In(const Order& order) const {
     std::vector<const Driver*> rows;

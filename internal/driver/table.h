@@ -11,16 +11,6 @@ namespace tarnwel::driver {
 
 inline constexpr ErrorKind ErrAbsent{"this version has no such driver"};
 
-// A driver that this version lacks. Its name stays reserved and its saved list is kept. Discovery
-// knows its brand, but no card offers it.
-struct Absent {
-    std::string_view Name;
-    std::string_view Brand;
-    std::vector<std::string_view> MACs;
-    std::vector<std::string_view> Services;
-    std::vector<cards::ConfigFile> (*Files)() = nullptr;  // files that it may have left behind
-};
-
 // The drivers that come first, by name; all others follow in the order of their brands.
 using Order = std::vector<std::string_view>;
 size_t Place(const Order& order, std::string_view name);  // the order's size if it isn't listed
@@ -39,13 +29,16 @@ struct Orders {
 // All drivers of the program: a value that is made once and handed down.
 struct Table {
     std::vector<Driver> Drivers;
-    std::vector<driver::Absent> Absent;
+    // Those that this version lacks, with the Files that they may have left behind. Their names stay
+    // reserved, and their saved lists are kept. Discovery knows their brands, but no card offers
+    // them.
+    std::vector<Driver> Absent;
     driver::Orders Orders;
     // Beginnings of hardware addresses, with the brand that discovery shows for each.
     std::vector<std::pair<std::string_view, std::string_view>> OtherBrands;
 
     const Driver* Find(std::string_view name) const;
-    const driver::Absent* FindAbsent(std::string_view name) const;
+    const Driver* FindAbsent(std::string_view name) const;
     std::vector<const Driver*> In(const Order& order) const;
 
     std::vector<std::string> Names() const;  // those allowed in "bridges.json" and "matter.json"

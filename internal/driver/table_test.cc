@@ -24,7 +24,7 @@ TEST(Table, OrdersNameTheFirstAndTheRestFollows) {
 
 TEST(Table, DiscoveryNamesAnAbsentDriversBrandButNotTheDriver) {
     const Table table{.Drivers = {{.Name = "lamp", .Brand = "Lamps", .MACs = {"00:00:01"}}},
-                      .Absent = {{"gone", "Gone", {"00:00:02"}}}};
+                      .Absent = {{.Name = "gone", .Brand = "Gone", .MACs = {"00:00:02"}}}};
     const auto hints = table.Hints();
     EXPECT_EQ(hints.OfMAC("00:00:01:aa:bb:cc")->Driver, "lamp");
     EXPECT_EQ(hints.OfMAC("00:00:02:aa:bb:cc")->Name, "Gone");

@@ -49,7 +49,7 @@ std::vector<driver::Driver> present() {
     // clang-format on
 }
 
-std::vector<driver::Absent> absent() {
+std::vector<driver::Driver> absent() {
     return {
         {.Name = "dyson", .Brand = "Dyson", .MACs = {"44:6f:f8", "c0:af:f2", "c8:ff:77"}},
         {.Name = "govee", .Brand = "Govee"},
