@@ -33,6 +33,8 @@ public:
     thing(std::string name, Logf logf) : name(std::move(name)), logf(std::move(logf)) {}
     ~thing() override { Note("gone"); }
 
+    Result<std::vector<hap::ServicePtr>> Services() override { return {}; }
+    Result<Bytes> Picture(const Context&) override { return {}; }
     void Close() override { Note("closed"); }
     std::string String() const override { return name; }
     void Note(std::string_view what) const { logf("{} {}", name, what); }

@@ -70,15 +70,17 @@ private:
     std::vector<std::shared_ptr<void>> made;
 };
 
+// A camera that is paired by itself, published on a bridge of its own (see kit/camera.h).
 class Camera {
 public:
     virtual ~Camera() = default;
 
+    virtual Result<std::vector<hap::ServicePtr>> Services() = 0;  // see hap::Builder
+    virtual Result<Bytes> Picture(const Context& context) = 0;    // the JPEG that Home shows
     virtual void Close() = 0;                // ends its streams, recordings and timers
     virtual std::string String() const = 0;  // for log lines
 };
 
-// A camera that is paired by itself, published on a bridge of its own (see kit/camera.h).
 struct CamServer {
     std::string Key;
     std::unique_ptr<bridge::Bridge> Bridge;

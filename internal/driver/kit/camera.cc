@@ -42,7 +42,7 @@ bool isChoice(const hap::Characteristic& one) {
 
 // Returns the object that keeps Home's choices.
 Result<std::unique_ptr<HomeChoices>> prepare(const Env& env, bridge::Bridge& bridge,
-                                             const std::string& key, CameraAccessory& accessory) {
+                                             const std::string& key, Camera& accessory) {
     TRY(auto services, accessory.Services());
     TRY(auto choices,
         HomeChoices::Open(bridge::CameraDir(env.Dir, key), services, env.Ctx.Time(), env.Logf));
@@ -65,8 +65,8 @@ Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const World& world, const Sav
     return opened;
 }
 
-Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
-                                       Duration pictureTimeout, const CameraMaker& make) {
+Result<Camera*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
+                              Duration pictureTimeout, const CameraMaker& make) {
     // Two servers would share one folder and one identity.
     if (std::ranges::count(running.Cameras, camera.Key, &CamServer::Key) > 0) {
         return Error("saved twice; keeping the first");

@@ -18,20 +18,14 @@ namespace tarnwel::driver {
 Result<std::unique_ptr<bridge::Bridge>> OpenCamera(const World& world, const SavedCamera& camera,
                                                    const Settings& settings, Clock& clock);
 
-class CameraAccessory : public Camera {
-public:
-    virtual Result<std::vector<hap::ServicePtr>> Services() = 0;  // see hap::Builder
-    virtual Result<Bytes> Picture(const Context& context) = 0;    // the JPEG that Home shows
-};
-
-using CameraMaker = std::function<std::unique_ptr<CameraAccessory>(bridge::IDs&)>;
+using CameraMaker = std::function<std::unique_ptr<Camera>(bridge::IDs&)>;
 
 // Opens the camera's bridge, has `make` build the accessory with that bridge's ids, and adds both
 // to `running`, which is published when all drivers have started. Home waits `pictureTimeout` for a
 // picture. A failure leaves `running` unchanged, and closes and destroys an accessory that was
 // made.
-Result<CameraAccessory*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
-                                       Duration pictureTimeout, const CameraMaker& make);
+Result<Camera*> PublishCamera(const Env& env, Running& running, const SavedCamera& camera,
+                              Duration pictureTimeout, const CameraMaker& make);
 
 // Adds the part "doorbell", for hap::Press. It replaces the camera's `linked` services (its stream,
 // microphone and speaker) as the primary service.

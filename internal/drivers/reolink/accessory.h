@@ -32,7 +32,7 @@ struct AccessoryOptions {
 //
 // Any thread may call it. Close ends everything it does; the end of `parent` ends all but live
 // views and recordings. The destructor calls Close and waits.
-class Accessory final : public driver::CameraAccessory {
+class Accessory final : public driver::Camera {
 public:
     Accessory(const Context& parent, Account camera, hap::IDSource& ids, AccessoryOptions options);
     ~Accessory() override;

@@ -39,7 +39,7 @@ private:
 };
 
 // A camera or doorbell in Home. Polls and notifications call it on their own threads.
-class CameraAccessory final : public driver::CameraAccessory {
+class CameraAccessory final : public driver::Camera {
 public:
     // `login`, `ids` and `clock` must outlive it.
     CameraAccessory(Login& login, const Item& item, hap::IDSource& ids, Clock& clock,

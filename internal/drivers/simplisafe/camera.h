@@ -52,7 +52,7 @@ private:
 };
 
 // A camera or video doorbell in the home, with its motion sensor. Any thread may call it.
-class CameraAccessory final : public driver::CameraAccessory, public CameraWatcher {
+class CameraAccessory final : public driver::Camera, public CameraWatcher {
 public:
     // `system`, `ids` and `clock` must outlive it.
     CameraAccessory(System& system, const SavedCamera& saved, hap::IDSource& ids, Clock& clock,
