@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "homekit/hap/makers.h"
-
 namespace tarnwel::driver::tv {
 namespace {
 
@@ -15,15 +13,8 @@ constexpr Duration turnTimeout = std::chrono::seconds(10);
 
 }  // namespace
 
-Power::Power(Context life, Poller& poller, std::vector<int64_t> validValues, Actions actions)
-    : Char(hap::NewChar(hap::characteristic::Active, hap::ValueFormat::Uint8, hap::ReadWriteNotify,
-                        0)),
-      life(std::move(life)),
-      poller(poller),
-      actions(std::move(actions)) {
-    Char->Min = 0;
-    Char->Max = Char->Step = 1;
-    Char->ValidValues = std::move(validValues);
+Power::Power(Context life, Poller& poller, hap::CharacteristicPtr active, Actions actions)
+    : Char(std::move(active)), life(std::move(life)), poller(poller), actions(std::move(actions)) {
     Char->OnWrite = [this](const hap::Value& on) { return write(on.WholeOr() == 1); };
     Char->ComesLate = true;  // a TV is there before it has told whether it is on
 }

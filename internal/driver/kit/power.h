@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <optional>
-#include <vector>
 
 #include "base/turns.h"
 #include "homekit/hap/accessory.h"
@@ -30,9 +29,9 @@ public:
         std::function<Result<void>()> PressPower;
     };
 
-    // Writes end with `life`. `poller` is the TV's, and must outlive this. `validValues` are those
-    // that `Char` lists.
-    Power(Context life, Poller& poller, std::vector<int64_t> validValues, Actions actions);
+    // Writes end with `life`. `poller` is the TV's, and must outlive this. `active` is a new
+    // characteristic of the type Active.
+    Power(Context life, Poller& poller, hap::CharacteristicPtr active, Actions actions);
 
     // The result of a poll. A failure counts as silence.
     void Answer(const Result<bool>& on);

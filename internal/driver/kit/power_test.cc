@@ -40,7 +40,7 @@ TEST(Power, FollowsTheTVAndHomesLastWish) {
         Poller poller(clock, 30s);
         std::vector<std::string> seen;
         bool isOn = false;
-        Power power(Context::Root(clock), poller, {},
+        Power power(Context::Root(clock), poller, hap::Active(),
                     {.Wake = [&]() -> Result<void> {
                          seen.emplace_back("wake");
                          return {};
@@ -149,7 +149,7 @@ private:
     Poller poller{clock, 30s};
     Power power{Context::Root(clock),
                 poller,
-                {},
+                hap::Active(),
                 {.Wake = [this] { return wake(); },
                  .TurnOff = [this] { return turnOff(); },
                  .PressPower = [this] { return pressPower(); }}};

@@ -69,7 +69,7 @@ Device::Device(const driver::Env& env, Account saved)
       access(env, Accounts, account, &Account::Key),
       client(access),
       poller(life.Time(), pollPeriod, settleTime),
-      power(life, poller, {},
+      power(life, poller, tv::Active(),
             {.Wake = [this] { return turnOn(); }, .TurnOff = [this] { return turnOff(); }}),
       activeInput(life.Time(), tv::ActiveIdentifier(0), driver::Hold::DevicePatience),
       mute(life.Time(), hap::Mute(), driver::Hold::DevicePatience),

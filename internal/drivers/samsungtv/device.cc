@@ -64,7 +64,7 @@ Device::Device(Context life, const driver::World& world, Account checked,
       web(world.NewClient(WebOptions())),
       remote(access),
       poller(this->life.Time(), pollPeriod, settleTime),
-      power(this->life, poller, {0, 1},
+      power(this->life, poller, hap::Active(),
             {.Wake = [this] { return wake(); },
              .TurnOff = [this] { return turnOff(); },
              .PressPower = [this] { return press(powerKey); }}) {}
