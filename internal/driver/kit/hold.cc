@@ -11,15 +11,9 @@ constexpr Duration nextReport = std::chrono::seconds(25);  // from a device that
 
 }  // namespace
 
-Hold::Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience, Duration lag)
-    : Char(std::move(shown)), clock(clock), patience(patience), lag(lag) {}
-
-Hold::Hold(Clock& clock, hap::ValueFormat format, std::function<void()> show, Duration patience)
-    : Char(std::make_shared<hap::Characteristic>("", format, hap::Permissions(), hap::Value())),
-      show(std::move(show)),
-      clock(clock),
-      patience(patience),
-      lag() {}
+Hold::Hold(Clock& clock, hap::CharacteristicPtr value, Duration patience, Duration lag,
+           std::function<void()> show)
+    : Char(std::move(value)), show(std::move(show)), clock(clock), patience(patience), lag(lag) {}
 
 Result<void> Hold::Send(const hap::Value& value, const std::function<Result<void>()>& send) {
     const auto write = Write(value);

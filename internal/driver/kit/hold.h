@@ -37,11 +37,11 @@ public:
 
     // `lag` is how far a cloud's answers are behind its events: for that long after a report, an
     // answer with another value is dropped. So ask again when that time is over.
-    Hold(Clock& clock, hap::CharacteristicPtr shown, Duration patience = CloudPatience,
-         Duration lag = {});
-    // For a value that Home shows and writes in another way, such as by several switches. Char has
-    // it then, also a written one once the device has that, and `show` brings it into Home.
-    Hold(Clock& clock, hap::ValueFormat format, std::function<void()> show, Duration patience);
+    //
+    // `show` is for a value that Home shows and writes in another way, such as by several switches.
+    // It brings the value of Char into Home, also a written one once the device has that.
+    Hold(Clock& clock, hap::CharacteristicPtr value, Duration patience = CloudPatience,
+         Duration lag = {}, std::function<void()> show = {});
 
     // Home writes this value, and `send` passes it to the device. If that fails, the value from
     // before shows again.

@@ -23,8 +23,8 @@ Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
       account(std::move(saved)),
       client(env, account.Host),
-      activity(
-          env.Ctx.Time(), hap::ValueFormat::String, [this] { show(); }, startTime) {}
+      activity(env.Ctx.Time(), hap::NewChar("", hap::ValueFormat::String, hap::Permissions(), {}),
+               startTime, {}, [this] { show(); }) {}
 
 Result<hap::AccessoryPtr> Device::Build(hap::IDSource& ids) {
     hap::Builder builder(ids, account.DeviceKey(),
