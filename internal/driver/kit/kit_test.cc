@@ -58,9 +58,7 @@ TEST(SavedList, PutReplacesInPlace) {
     kit::DriverHome home({.Name = "lamp", .Command = run});
     const auto status = lamps.Status(
         home.World, [](const auto& list) { return LinkedText(1, list.size()); }, "Add more.");
-    const auto shown = lamps.Shown(home.World);
     EXPECT_EQ(status(), "");
-    EXPECT_FALSE(shown());
 
     home.Run({"add", "-host", "a", "-name", "Desk"});
     home.Run({"add", "-host", "b"});
@@ -70,7 +68,6 @@ TEST(SavedList, PutReplacesInPlace) {
 
     home.SetAccounts(R"({"lamp":[{"host":"a"},{"host":7}]})");
     EXPECT_EQ(status(), "");
-    EXPECT_TRUE(shown());
     EXPECT_TRUE(lamps.Rows(home.Accounts(), [](const lamp& one) { return one.Host; }).empty());
 }
 

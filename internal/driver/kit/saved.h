@@ -74,14 +74,6 @@ struct SavedList {
             return what.empty() ? what : "Already set up: " + what + ". " + note;
         };
     }
-
-    // A card's Shown: true, unless the list is known to be empty.
-    std::function<bool()> Shown(const World& world) const {
-        return [self = *this, world] {
-            const auto list = self.Load(world);
-            return !list || !list->empty();
-        };
-    }
 };
 
 // Status text for cards that sign in to accounts: "1 account linked, with 2 devices".

@@ -153,7 +153,11 @@ cards::Integration editCard(const World& world) {
         .Icon = cards::Icon::Virtual,
         .Manage = true,
         .Local = true,
-        .Shown = Accounts.Shown(world),
+        .Shown =
+            [world] {
+                const auto saved = Accounts.Load(world);
+                return !saved || !saved->empty();
+            },
         .Form = [world] { return deviceChoice(world); },
         .Submit = [world](const Context&, int step, const Submitted& form,
                           cards::Carried& carried) -> Result<StepResult> {
