@@ -47,9 +47,9 @@ std::string textOf(const hap::Service& service, hap::TypeCode type) {
     return found ? found->Value().TextOr() : "";
 }
 
+// The accessory's own information is its first service.
 std::string aboutText(const Source& source, hap::TypeCode type) {
-    const auto about = source.Acc->Service(hap::service::AccessoryInformation);
-    return about ? textOf(*about, type) : "";
+    return textOf(*source.Acc->Services.front(), type);
 }
 
 std::string cut(std::string_view text, size_t max = maxName) {
@@ -125,18 +125,20 @@ Result<std::unique_ptr<Bridge>> Bridge::New(const std::string& folder, const Con
         const auto key = savedKey(found, numbers, taken);
         taken.insert(key);
         TRY(const auto identity, numbers.assign(key, found.device->type().ID, logf));
-        found.device->keepLimitsIn(bridge->limits, key);
+        found.device->limits = &bridge->limits;
+        found.device->key = key;
         shown.push_back(found);
         const auto information = std::make_shared<cluster::BridgedDeviceBasicInformation>(
             cut(found.source->Vendor), found.model, identity.uniqueID, found.name);
         bridge->links.push_back(std::make_unique<link>(
-            link::parts{key, identity.endpoint, found.source->Acc, mainOf(*found.service),
+            link::parts{identity.endpoint, found.source->Acc, mainOf(*found.service),
                         std::move(found.device), information},
             bridge->root, bridge->changed, logf));
     }
     if (const auto saved = numbers.save(); !saved) {
         // Without the saved file, the next start may give their numbers to other devices.
-        std::erase_if(bridge->links, [&](const auto& one) { return numbers.isNew(one->of.key); });
+        std::erase_if(bridge->links,
+                      [&](const auto& one) { return numbers.isNew(one->of.device->key); });
         logf("matter: {}; new devices are left out until a start that can save them",
              saved.error());
     }
@@ -165,7 +167,7 @@ Result<void> Bridge::Add(const AddEndpoint& add, uint16_t parent, const NewGroup
         }
         for (auto& cluster : one->connect()) endpoint.Clusters.push_back(std::move(cluster));
         if (const auto added = add(std::move(endpoint)); !added) {
-            return Wrap(Format("matter endpoint {} ({})", one->of.endpoint, one->of.key),
+            return Wrap(Format("matter endpoint {} ({})", one->of.endpoint, one->of.device->key),
                         added.error());
         }
         one->follow();

@@ -53,15 +53,9 @@ public:
     virtual void copy() = 0;
     virtual void wrote(const write&) {}  // the driver has accepted it
 
-    // Where the device saves its time limits, and under which key. Called first.
-    void keepLimitsIn(timeLimits& in, const std::string& by) {
-        limits = &in;
-        key = by;
-    }
-
-protected:
-    timeLimits* limits = nullptr;
-    std::string key;
+    // Both are set before `connect`.
+    std::string key;               // of all that is saved about the device
+    timeLimits* limits = nullptr;  // where it saves its own
 };
 
 // Each returns null if the service lacks a needed characteristic. `clock` must outlive the

@@ -136,16 +136,15 @@ std::optional<link::job> link::nextJob() {
     return {};
 }
 
-Result<void> link::carry(const write& what) const {
+Result<hap::Value> link::carry(const write& what) const {
     if (!of.accessory->Reachable()) return hap::Fail(hap::Status::Unreachable);
-    Result<hap::Value> written = hap::Value();
+    Result<hap::Value> written;
     const auto crash = CrashOf([&] {
         written =
             hap::WriteAsController(*of.accessory, *what.to, what.value, {.Request = what.with});
     });
-    if (crash) return Error("crashed: " + *crash);
-    if (!written) return written.error();
-    return {};
+    if (crash) written = Error("crashed: " + *crash);
+    return written;
 }
 
 void link::finish(const job& done, bool refused) {

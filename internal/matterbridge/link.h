@@ -36,7 +36,6 @@ namespace tarnwel::matterbridge {
 class link final : public hap::Watcher {
 public:
     struct parts {
-        std::string key;  // of its saved endpoint number
         uint16_t endpoint = 0;
         hap::AccessoryPtr accessory;
         hap::CharacteristicPtr main;  // the first that HomeKit can follow; it decides Reachable
@@ -75,7 +74,7 @@ private:
     void copy() REQUIRES(turn);
     void writeWishes();
     std::optional<job> nextJob();
-    Result<void> carry(const write& what) const;
+    Result<hap::Value> carry(const write& what) const;
     void finish(const job& done, bool refused);
 
     Signal& wake;
