@@ -129,8 +129,6 @@ HomeChoices::HomeChoices(std::string givenPath, const std::vector<hap::ServicePt
     for (const auto& [id, one] : kept) one.of->Watch(self.Get());
 }
 
-HomeChoices::~HomeChoices() { self.TakeBack(); }
-
 void HomeChoices::Forget() const {
     for (const auto& [id, one] : kept) write(*one.of, one.initial);
 }

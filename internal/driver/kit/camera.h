@@ -53,7 +53,6 @@ public:
     static Result<std::unique_ptr<HomeChoices>> Open(const std::string& folder,
                                                      const std::vector<hap::ServicePtr>& services,
                                                      Clock& clock, Logf logf);
-    ~HomeChoices() override;
 
     // Writes the values from before any choice. Call it when Home has removed the camera.
     void Forget() const;

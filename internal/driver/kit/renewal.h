@@ -21,13 +21,9 @@ public:
     Result<Token> Get(const Context& context, const std::function<std::optional<Token>()>& usable,
                       const std::function<Result<Token>()>& renew) {
         if (auto token = usable()) return *std::move(token);
-        Token got;
-        TRY(Alone(context, [&]() -> Result<void> {
-            auto token = usable();
-            TRY(got, token ? Result<Token>(*std::move(token)) : renew());
-            return {};
-        }));
-        return got;
+        TRY(const auto mine, turns.Take(context));
+        if (auto token = usable()) return *std::move(token);
+        return renew();
     }
 
     // Runs `work` while no renewal runs, and waits for that: for a sign-in, or for saving the
