@@ -171,10 +171,10 @@ Result<void> Client::Exchange(const Context& context, const std::string& code,
                                            {"code_verifier", verifier},
                                            {"grant_type", "authorization_code"},
                                            {"redirect_uri", setting::Redirect.Get()}});
-    TRY(renewal.Alone(context, [&]() -> Result<void> {
+    {
+        TRY(const auto mine, grants.Take(context));
         TRY(grant(context, signingIn, signingIn, form));
-        return {};
-    }));
+    }
     TRY(UserID(context));
     return {};
 }
@@ -194,12 +194,10 @@ Result<int64_t> Client::UserID(const Context& context) {
     const Request check{.Operation = "authCheck", .Url = setting::API.Get() + "/api/authCheck"};
     TRY(const auto user, Ask<int64_t>(context, check, "userId"));
     if (user == 0) return Error("simplisafe: authCheck: no user");
-    TRY(renewal.Alone(context, [&]() -> Result<void> {
-        auto changed = Token();
-        changed.UserID = user;
-        store(changed);
-        return {};
-    }));
+    TRY(const auto mine, grants.Take(context));
+    auto changed = Token();
+    changed.UserID = user;
+    store(changed);
     return user;
 }
 
@@ -249,7 +247,10 @@ Result<std::string> Client::accessOtherThan(const Context& context, const std::s
         if (!fresh || current.Access.empty() || current.Access == refused) return std::nullopt;
         return std::move(current.Access);
     };
-    return renewal.Get<std::string>(context, usable, [&] { return refresh(context); });
+    if (auto token = usable()) return *std::move(token);
+    TRY(const auto mine, grants.Take(context));
+    if (auto token = usable()) return *std::move(token);
+    return refresh(context);
 }
 
 Result<std::string> Client::refresh(const Context& context) {

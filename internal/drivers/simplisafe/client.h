@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/outage.h"
+#include "base/turns.h"
 #include "internal/driver/kit/renewal.h"
 #include "internal/driver/kit/setting.h"
 #include "internal/driver/kit/sign_in_pause.h"
@@ -115,17 +116,19 @@ private:
                          const std::function<Result<T>(const std::string& access)>& attempt);
     Result<std::string> accessOtherThan(const Context& context, const std::string& refused);
     Result<std::string> refresh(const Context& context);
-    bool takeNewerSignIn();  // call only within `renewal`, which also guards `refusals`
+    bool takeNewerSignIn();  // needs the turn
     Result<std::string> grant(const Context& context, std::string_view operation,
                               std::string_view shortName, json::Value form);
     Result<std::string> send(const Context& context, const Request& request, http::Header identity);
-    void store(const simplisafe::Token& changed);  // call only within `renewal`
+    void store(const simplisafe::Token& changed);  // needs the turn
 
     const Context life;
     const std::shared_ptr<http::Client> web;
     const Keeper keeper;
-    driver::Renewal renewal;
-    driver::SignInPause refusals;
+    // One renewal serves all callers: of two at once, one would be refused, or would save a token
+    // that is already void.
+    Turns grants;
+    driver::SignInPause refusals;  // only for whoever has the turn
 
     mutable Mutex mutex;
     simplisafe::Token token GUARDED_BY(mutex);

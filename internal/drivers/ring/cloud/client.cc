@@ -118,11 +118,10 @@ Result<void> Client::Login(const Context& context, const std::string& email,
                            const std::string& password, const std::string& code) {
     const auto form = json::Value::Object(
         {{"grant_type", "password"}, {"username", email}, {"password", password}});
-    return renewal.Alone(context, [&]() -> Result<void> {
-        TRY(grant(context, form, code));
-        refusals.End();
-        return {};
-    });
+    TRY(const auto mine, grants.Take(context));
+    TRY(grant(context, form, code));
+    refusals.End();
+    return {};
 }
 
 std::string Client::RefreshToken() const {
@@ -214,7 +213,10 @@ Result<std::string> Client::accessToken(const Context& context, const std::strin
         if (context.Time().Now().Mono >= expires) return std::nullopt;
         return access;
     };
-    return renewal.Get<std::string>(context, usable, [&] { return renew(context); });
+    if (auto token = usable()) return *std::move(token);
+    TRY(const auto mine, grants.Take(context));
+    if (auto token = usable()) return *std::move(token);
+    return renew(context);
 }
 
 Result<http::Response> Client::send(const Context& context, http::ClientRequest request,

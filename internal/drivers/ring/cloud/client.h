@@ -8,6 +8,7 @@
 
 #include "base/mutex.h"
 #include "base/outage.h"
+#include "base/turns.h"
 #include "internal/driver/kit/renewal.h"
 #include "internal/driver/kit/setting.h"
 #include "internal/driver/kit/sign_in_pause.h"
@@ -99,8 +100,10 @@ private:
 
     const std::shared_ptr<http::Client> web;
     const Dial dial;
-    driver::Renewal renewal;       // held during a grant, including calls of the keeper
-    driver::SignInPause refusals;  // only within `renewal`
+    // Taken for a grant, including calls of the keeper. So one renewal serves all callers: of two at
+    // once, one would be refused, or would save a token that is already void.
+    Turns grants;
+    driver::SignInPause refusals;  // only for whoever has the turn
 
     mutable Mutex mutex;
     std::string refresh GUARDED_BY(mutex);
