@@ -124,29 +124,24 @@ HomeChoices::HomeChoices(std::string givenPath, const std::vector<hap::ServicePt
             if (isChoice(*one)) kept[Format("{}", one->IID)] = {one, one->Value()};
         }
     }
-    restore(from);
+    for (const auto& [id, number] : from.numbers) write(id, number);
+    for (const auto& [id, text] : from.texts) write(id, text);
     saved = current();
     for (const auto& [id, one] : kept) one.of->Watch(self.Get());
 }
 
 void HomeChoices::Forget() const {
-    for (const auto& [id, one] : kept) write(*one.of, one.initial);
+    for (const auto& [id, one] : kept) write(id, one.initial);
 }
 
-void HomeChoices::restore(const choices& from) const {
-    const auto writeTo = [&](const std::string& id, const hap::Value& value) {
-        const auto found = kept.find(id);
-        if (found != kept.end()) write(*found->second.of, value);
-    };
-    for (const auto& [id, number] : from.numbers) writeTo(id, number);
-    for (const auto& [id, text] : from.texts) writeTo(id, text);
-}
-
-void HomeChoices::write(hap::Characteristic& to, const hap::Value& value) const {
+void HomeChoices::write(const std::string& id, const hap::Value& value) const {
+    const auto found = kept.find(id);
+    if (found == kept.end()) return;  // the camera no longer has it
+    auto& to = *found->second.of;
     if (to.Value() == hap::Normalize(to.Format, value)) return;
     const hap::Accessory alone;
     const auto written = hap::WriteAsController(alone, to, value);
-    if (!written) logf("camera: restoring Home's setting {}: {}", to.IID, written.error());
+    if (!written) logf("camera: restoring Home's setting {}: {}", id, written.error());
 }
 
 choices HomeChoices::current() const {

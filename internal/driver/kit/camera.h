@@ -66,8 +66,7 @@ private:
     HomeChoices(std::string path, const std::vector<hap::ServicePtr>& services, const choices& from,
                 Clock& clock, Logf logf);
     void Changed() override { saver.Save(); }
-    void restore(const choices& from) const;
-    void write(hap::Characteristic& to, const hap::Value& value) const;
+    void write(const std::string& id, const hap::Value& value) const;
     choices current() const;
 
     const std::string path;
