@@ -8,7 +8,7 @@
 
 #include "base/mutex.h"
 #include "internal/driver/kit/saved.h"
-#include "internal/driver/kit/sign_in_pause.h"
+#include "internal/driver/kit/renewal.h"
 #include "internal/driver/renewed_tokens.h"
 
 namespace tarnwel::driver {
@@ -36,7 +36,7 @@ public:
           latest(textOf(inUse)) {}
 
     // The functions for the client, which then shares this object.
-    static AccountKeeper<Token> Keeper(std::shared_ptr<LoginToken> token) {
+    static TokenKeeper<Token> Keeper(std::shared_ptr<LoginToken> token) {
         return {.Save = [token](const Token& renewed) { token->Save(renewed); },
                 .Load = [token] { return token->Load(); }};
     }

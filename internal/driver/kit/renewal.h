@@ -1,40 +1,16 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
-#include "base/turns.h"
+#include "base/context.h"
 
 namespace tarnwel::driver {
 
-// One token renewal serves all callers of a cloud client. Makers rotate refresh tokens, so of two
-// renewals at once, one would be refused or would save a token that is already void.
-//
-// The client keeps the tokens under its own mutex, which it never holds during a request. Any
-// thread may call it, but not from within the functions that it is given.
-class Renewal {
-public:
-    // Returns the token from `usable` or, if there is none, from `renew`. If another caller is
-    // renewing, it waits for that, until the context ends, and asks `usable` again. So after a
-    // failure the next caller makes its own try.
-    template <class Token>
-    Result<Token> Get(const Context& context, const std::function<std::optional<Token>()>& usable,
-                      const std::function<Result<Token>()>& renew) {
-        if (auto token = usable()) return *std::move(token);
-        TRY(const auto mine, turns.Take(context));
-        if (auto token = usable()) return *std::move(token);
-        return renew();
-    }
-
-    // Runs `work` while no renewal runs, and waits for that: for a sign-in, or for saving the
-    // tokens.
-    Result<void> Alone(const Context& context, const std::function<Result<void>()>& work) {
-        TRY(const auto mine, turns.Take(context));
-        return work();
-    }
-
-private:
-    Turns turns;
+// Where a client keeps its tokens. Either function may be missing, and neither may call the client.
+template <class Token>
+struct TokenKeeper {
+    std::function<void(const Token&)> Save;  // called for each new token, one at a time
+    std::function<Token()> Load;             // called when a person may have signed in again
 };
 
 // The context for a request that may spend a refresh token: only the reply holds the next one. It

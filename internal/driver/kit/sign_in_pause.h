@@ -17,7 +17,7 @@ namespace tarnwel::driver {
 //     if (session) pause.End();
 //     if (!session && BadLogin(session.error())) pause.Refused(session.error(), now);
 //
-// For one thread at a time, as within a Renewal.
+// For one thread at a time.
 class SignInPause {
 public:
     explicit SignInPause(const Backoff::Rule& rule) : pauses(rule) {}
@@ -42,14 +42,6 @@ private:
 
     Backoff pauses;
     std::optional<refusal> last;
-};
-
-// The client's access to its saved account. Either function may be missing, and neither may call
-// the client.
-template <class Session>
-struct AccountKeeper {
-    std::function<void(const Session&)> Save;  // called for each new session, one at a time
-    std::function<Session()> Load;             // called when a person may have signed in again
 };
 
 }  // namespace tarnwel::driver

@@ -77,7 +77,7 @@ struct Request {
 // Any thread may call it.
 class Client {
 public:
-    using Keeper = driver::AccountKeeper<simplisafe::Token>;
+    using Keeper = driver::TokenKeeper<simplisafe::Token>;
 
     // `life` ends when the program stops.
     Client(Context life, std::shared_ptr<http::Client> web, simplisafe::Token token = {},

@@ -1,3 +1,7 @@
+#include <atomic>
+#include <list>
+
+#include "base/thread.h"
 #include "internal/drivers/simplisafe/api.h"
 #include "internal/drivers/simplisafe/cloud_test.h"
 
@@ -71,6 +75,22 @@ TEST_F(Cloud, Renewal) {
         EXPECT_EQ(story, c.want) << c.name;
         EXPECT_FALSE(!got && RateLimited(got.error())) << c.name;
     }
+}
+
+TEST_F(Cloud, OneRenewalServesAllCallers) {
+    std::atomic<int> renewals = 0;
+    web->Handle(tokenUrl, [&](const Context&, const auto&) {
+        renewals++;
+        return kit::Reply(R"({"access_token":"a1","expires_in":3600})");
+    });
+    web->Answer(apiUrl, kit::Reply(R"({"sensors":[]})"));
+    Client expired(root, web, tokenFor(0s));
+    std::list<Thread> callers;
+    for (int i = 0; i < 8; i++) {
+        callers.emplace_back("caller", [&] { EXPECT_TRUE(api::Sensors(root, expired, 1)); });
+    }
+    callers.clear();
+    EXPECT_EQ(renewals, 1);
 }
 
 TEST_F(Cloud, ARefusedSignInIsNotRetriedUntilAPersonSignsInAgain) {

@@ -40,7 +40,7 @@ int HTTPStatusOf(const Error& error);  // 0 for an error of another kind
 // Stores a client's refresh token permanently. Every grant invalidates the token that was used for
 // it. After a refusal the client loads the stored token, because another client of the same login
 // may have rotated it; "" means that there is none for this hardware id.
-using TokenKeeper = driver::AccountKeeper<std::string>;
+using TokenKeeper = driver::TokenKeeper<std::string>;
 
 struct Picture {
     Bytes JPEG;
