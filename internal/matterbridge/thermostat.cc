@@ -2,19 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "base/text.h"
 #include "internal/matterbridge/device.h"
+#include "matter/cluster/sensors.h"
 
 namespace tarnwel::matterbridge {
 namespace {
 
 namespace characteristic = hap::characteristic;
+using cluster::CelsiusHundredths;
 using cluster::SystemMode;
 
 constexpr dm::DeviceType thermostatType{0x0301, 4};
-constexpr double absoluteZero = -27315;  // in hundredths of a degree
 
 // HomeKit's states, both wanted and current. Its "auto" is not shown.
 constexpr int off = 0;
@@ -31,12 +31,6 @@ constexpr struct {
     {heat, SystemMode::Heat, "heat", 0x01},
     {cool, SystemMode::Cool, "cool", 0x02},
 };
-
-std::optional<int16_t> hundredths(double celsius) {
-    if (std::isnan(celsius)) return {};
-    return static_cast<int16_t>(std::clamp<double>(std::round(celsius * 100), absoluteZero,
-                                                   std::numeric_limits<int16_t>::max()));
-}
 
 struct range {
     double min = 10;
@@ -58,8 +52,8 @@ cluster::ThermostatConfig configOf(const hap::Service& service) {
         config.Modes.push_back(state == heat ? SystemMode::Heat : SystemMode::Cool);
     }
     const range limits = rangeOf(*service.Char(characteristic::TargetTemperature));
-    config.MinHeat = config.MinCool = hundredths(limits.min).value_or(0);
-    config.MaxHeat = config.MaxCool = hundredths(limits.max).value_or(0);
+    config.MinHeat = config.MinCool = CelsiusHundredths(limits.min).value_or(0);
+    config.MaxHeat = config.MaxCool = CelsiusHundredths(limits.max).value_or(0);
     config.Running = service.Char(characteristic::CurrentHeatingCooling) != nullptr;
     return config;
 }
@@ -115,13 +109,13 @@ write thermostat::setpointWrite(int16_t wanted) const {
 }
 
 void thermostat::copy() {
-    if (temperature->IsKnown()) control->SetLocalTemperature(hundredths(real(*temperature)));
+    if (temperature->IsKnown()) control->SetLocalTemperature(CelsiusHundredths(real(*temperature)));
     uint16_t stages = 0;
     for (const auto& row : modes) {
         if (row.state == whole(*mode)) control->SetMode(row.mode);
         if (running && row.state == whole(*running)) stages = row.running;
     }
-    if (const auto wanted = hundredths(real(*setpoint))) {
+    if (const auto wanted = CelsiusHundredths(real(*setpoint))) {
         for (const bool heating : {true, false}) control->SetSetpoint(heating, *wanted);
     }
     control->SetRunning(stages);

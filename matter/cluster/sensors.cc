@@ -99,8 +99,12 @@ const dm::Info& TemperatureMeasurement::Info() const {
     return info;
 }
 
+std::optional<int16_t> CelsiusHundredths(double celsius) {
+    return hundredths<int16_t>(celsius, -27315, 32766);
+}
+
 void TemperatureMeasurement::SetCelsius(double celsius) {
-    Store(Value, &TemperatureMeasurement::value, hundredths<int16_t>(celsius, -27315, 32766));
+    Store(Value, &TemperatureMeasurement::value, CelsiusHundredths(celsius));
 }
 
 Result<void> TemperatureMeasurement::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to,

@@ -42,6 +42,9 @@ private:
     std::optional<bool> occupied GUARDED_BY(mutex);
 };
 
+// A temperature as the clusters report it; nothing for NaN.
+std::optional<int16_t> CelsiusHundredths(double celsius);
+
 // Reported in hundredths of a degree Celsius; unknown until it is set.
 class TemperatureMeasurement final : public Reporting {
 public:
