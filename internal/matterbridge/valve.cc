@@ -27,11 +27,13 @@ public:
     valve(const hap::Service& service, Clock& clock)
         : clock(clock),
           active(service.Char(characteristic::Active)),
-          inUse(service.Char(characteristic::InUse)),
+          flow(service.Char(characteristic::InUse)),
           duration(service.Char(characteristic::SetDuration)),
           remaining(service.Char(characteristic::RemainingDuration)),
           fault(service.Char(characteristic::StatusFault)),
-          control(std::make_shared<cluster::ValveControl>(clock)) {}
+          control(std::make_shared<cluster::ValveControl>(clock)) {
+        if (!flow) flow = active;
+    }
 
     dm::DeviceType type() const override { return waterValve; }
     clusterList connect(const wishSink& want) override;
@@ -44,7 +46,7 @@ private:
     std::optional<write> durationWrite(cluster::ValveControl::Seconds wanted) const;
     write openingWrite(cluster::ValveControl::Seconds time);
     write closingWrite();
-    ValveState state() const;
+    ValveState state() const { return whole(*flow) == 1 ? ValveState::Open : ValveState::Closed; }
     void copyState();
     void copyTime();
 
@@ -52,8 +54,8 @@ private:
     cluster::ValveControl::Seconds asked;  // the time of the last opening that was written
 
     const hap::CharacteristicPtr active;
-    const hap::CharacteristicPtr inUse;  // these four may be null
-    const hap::CharacteristicPtr duration;
+    hap::CharacteristicPtr flow;            // InUse, if the valve has it
+    const hap::CharacteristicPtr duration;  // these three may be null
     const hap::CharacteristicPtr remaining;
     const hap::CharacteristicPtr fault;
     const std::shared_ptr<cluster::ValveControl> control;
@@ -109,13 +111,9 @@ void valve::copy() {
     // The device's own fault: that it doesn't answer is none of the valve.
     control->SetFault(fault && fault->Own().WholeOr() != 0 ? generalFault : 0);
     if (duration) control->SetDefaultOpenDuration(static_cast<uint32_t>(whole(*duration)));
-    if (!(inUse ? inUse : active)->IsKnown()) return control->Report({});
+    if (!flow->IsKnown()) return control->Report({});
     copyState();
     copyTime();
-}
-
-ValveState valve::state() const {
-    return whole(inUse ? *inUse : *active) == 1 ? ValveState::Open : ValveState::Closed;
 }
 
 // Matter shows "transitioning" while HomeKit has the same target and the water hasn't followed yet.
