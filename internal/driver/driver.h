@@ -1,17 +1,18 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/console.h"
 #include "base/context.h"
 #include "internal/bridge/bridge.h"
 #include "internal/cards/device.h"
 #include "internal/cards/integration.h"
 #include "internal/discover/ours.h"
-#include "internal/driver/call.h"
 #include "internal/driver/world.h"
 #include "internal/health/health.h"
 
@@ -22,6 +23,20 @@ struct Command;
 
 // Start fails with this when it can't read the driver's saved files. See Driver::Start.
 inline constexpr ErrorKind ErrUnreadable{"saved data can't be read"};
+
+// One call of a subcommand. kit/command.h parses its verbs and options.
+struct Call {
+    Context Ctx;
+    std::vector<std::string> Words;  // the arguments after the subcommand's name
+    tarnwel::Console& Console;
+
+    std::string DefaultDir;  // the default of -dir
+    std::function<World(const std::string& stateDir)> Open;
+    // Fails while nothing may be written there.
+    std::function<Result<void>(const std::string& stateDir)> MayWrite;
+
+    void Say(const std::string& line) const { Console.Print(line + '\n'); }
+};
 
 struct Settings {
     std::string Code;          // the main bridge's setup code, which cameras use too

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/options.h"
-#include "internal/driver/call.h"
+#include "internal/driver/driver.h"
 #include "internal/driver/kit/saved.h"
 
 // The kit holds what several drivers need. It shares the contract's namespace.

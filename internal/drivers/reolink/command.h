@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/options.h"
-#include "internal/driver/call.h"
+#include "internal/driver/driver.h"
 #include "internal/drivers/reolink/sessions.h"
 #include "internal/drivers/reolink/setup/setup.h"
 
