@@ -9,7 +9,7 @@
 #include "base/mutex.h"
 #include "base/outage.h"
 #include "base/turns.h"
-#include "internal/driver/kit/renewal.h"
+#include "internal/driver/kit/login_token.h"
 #include "internal/driver/kit/setting.h"
 #include "internal/driver/kit/sign_in_pause.h"
 #include "platform/http/client.h"

@@ -1,4 +1,4 @@
-#include "internal/driver/kit/renewal.h"
+#include "internal/driver/kit/login_token.h"
 
 #include <gtest/gtest.h>
 
