@@ -72,9 +72,8 @@ std::string labelOf(const candidate& found, Shorten shorten) {
     const auto accessory = aboutText(*found.source, hap::characteristic::Name);
     const auto service = textOf(*found.service, hap::characteristic::Name);
     if (service.empty()) return shorten(accessory, maxName);
-    const bool isPart = service.starts_with(accessory + " ");
-    const auto part = isPart ? service.substr(accessory.size()) : "";
-    if (service.size() <= maxName || !isPart || part.size() >= maxName) {
+    const auto part = service.starts_with(accessory + " ") ? service.substr(accessory.size()) : "";
+    if (service.size() <= maxName || part.empty() || part.size() >= maxName) {
         return shorten(service, maxName);
     }
     return std::string(Trim(shorten(accessory, maxName - part.size()))) + part;

@@ -23,20 +23,16 @@ struct savedCharacteristic {
     std::optional<double> min;
     std::optional<double> max;
     std::vector<int64_t> valid;
-
-    bool operator==(const savedCharacteristic&) const = default;
 };
 
 struct savedService {
-    Source from;  // without its accessory
+    Source from;  // whose accessory isn't saved
     uint64_t aid = 0;
     uint64_t iid = 0;
     std::string type;
     std::string name;
     std::string model;
     std::vector<savedCharacteristic> characteristics;
-
-    bool operator==(const savedService&) const = default;
 };
 
 void Describe(json::Fields& fields, savedCharacteristic& one) {
@@ -69,7 +65,6 @@ savedService recordOf(const shownService& shown) {
                        .type = shown.service->Type,
                        .name = shown.name,
                        .model = shown.model};
-    saved.from.Acc = nullptr;
     for (const auto& one : shown.service->Chars) {
         saved.characteristics.push_back({one->Type, one->IID, static_cast<uint8_t>(one->Format),
                                          one->Min, one->Max, one->ValidValues});
@@ -131,9 +126,10 @@ Result<void> saveShown(const std::string& folder, const std::vector<shownService
     const auto path = files::Join(folder, shownFile);
     std::vector<savedService> records;
     for (const auto& one : shown) records.push_back(recordOf(one));
-    const auto before = jsonfile::Load<std::vector<savedService>>(path);
-    if (before && *before == records) return {};
-    return jsonfile::Save(path, records);
+    const auto now = json::Write(records);
+    const auto before = jsonfile::Load<json::Value>(path);
+    if (before && before->Items() == now.Items()) return {};
+    return jsonfile::Save(path, now);
 }
 
 Result<std::vector<Source>> LastShown(const std::string& folder) {

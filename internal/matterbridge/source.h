@@ -31,8 +31,6 @@ struct Source {
     std::string Vendor;       // for Matter; may be empty
     bool SharesName = false;  // its bridge is a child bridge with the main bridge's name
     std::string Folder = {};  // of its bridge; its last values are found by it
-
-    bool operator==(const Source&) const = default;
 };
 
 // The devices that the mirror showed last. A controller forgets a missing device with its room and
