@@ -97,14 +97,15 @@ void Characteristic::Restore(const hap::Value& last) {
 }
 
 // A switch has a state that people can change, even if it is made up. But nobody may be told a
-// made-up reading, nor that an alarm is off or a door unlocked.
+// made-up reading, nor that an alarm is off or a door unlocked. A text is a name, not a reading.
 bool Characteristic::IsKnown() const {
     const MutexLock lock(mutex);
     if (!isInitial || ComesLate) return !isInitial;
     const bool isReading = (Perms & Write) == 0 || Type == characteristic::SecurityTargetState ||
                            Type == characteristic::LockTargetState ||
                            Type == characteristic::TargetDoorState;
-    return presence == hap::Presence::There || (Perms & Notify) == 0 || !isReading;
+    return presence == hap::Presence::There || (Perms & Notify) == 0 ||
+           Format > ValueFormat::Float || !isReading;
 }
 
 // The fault and the status say themselves that something is wrong.
@@ -122,7 +123,7 @@ void Characteristic::setPresence(hap::Presence now) {
     MutexLock lock(mutex);
     const auto before = shown();
     presence = now;
-    if (now == hap::Presence::Away) outages++;
+    if (now != hap::Presence::There) outages++;
     const bool isNews = shown() != before;
     lock.Unlock();
     if (!isNews) return endRefusal();
@@ -289,6 +290,7 @@ void Accessory::Number() {
 
 void Accessory::Await() {
     const MutexLock lock(changing);
+    missed = 0;
     become(hap::Presence::Unheard);
 }
 
@@ -301,6 +303,11 @@ bool Accessory::Answered() {
 bool Accessory::Missed() {
     const MutexLock lock(changing);
     return ++missed >= MissedUntilAway && become(hap::Presence::Away);
+}
+
+bool Accessory::Disconnected() {
+    const MutexLock lock(changing);
+    return become(++missed < MissedUntilAway ? hap::Presence::Unheard : hap::Presence::Away);
 }
 
 bool Accessory::Lost() {

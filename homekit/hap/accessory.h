@@ -180,7 +180,7 @@ public:
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
 
     hap::Presence Presence() const { return presence; }  // of the accessory's device
-    uint64_t Outages() const { return outages; }         // how often it went away
+    uint64_t Outages() const { return outages; }         // how often it was cut off or went away
     // The driver's value, even if Value shows a fault because the device isn't There.
     hap::Value Own() const;
 
@@ -272,7 +272,10 @@ struct Accessory {
     // values are stored.
     bool Answered();
     bool Missed();  // it didn't answer
-    bool Lost();    // it is away for certain: its connection has ended, or its cloud says so
+    // Its connection has ended or couldn't be opened. What it told last stands, with the fault; at
+    // the third time in a row it is away.
+    bool Disconnected();
+    bool Lost();  // it is away for certain: its cloud says so
 
     // Reports changes of its presence and of every characteristic that it has now.
     void Watch(const std::weak_ptr<Watcher>& watcher);

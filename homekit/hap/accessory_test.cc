@@ -179,10 +179,13 @@ TEST(Accessory, ItsPresenceDecidesWhatControllersAreTold) {
     battery->ComesLate = true;
     kit::MemoryIDs ids;
     Builder made(ids, "heater", {});
-    made.Add("main", service::Thermostat, {on, SecurityTargetState(), room, fault, door, battery});
+    const auto name = TextMaker{characteristic::ConfiguredName, ReadNotify}("Heater");
+    made.Add("main", service::Thermostat,
+             {on, SecurityTargetState(), room, fault, door, battery, name});
     const auto heater = *made.Build();
     heater->Await();
     door->Restore(1);
+    EXPECT_EQ(kit::ReadCharacteristic(*heater, 23), R"("Heater")") << "it is no reading";
     kit::Events events(*heater);
     const struct {
         const char* name;
@@ -206,10 +209,14 @@ TEST(Accessory, ItsPresenceDecidesWhatControllersAreTold) {
          "-70402 -70402 -70402 1 -70402 -70402", "-70402", ""},
         {"back with it", [&] { heater->Answered(); }, "false 3 20 1 1 0", "ok", ""},
         {"repaired", [&] { fault->SetValue(0); }, "false 3 20 0 1 0", "ok", "20=0"},
-        {"it hangs up", [&] { heater->Lost(); }, "-70402 -70402 -70402 1 -70402 -70402", "-70402",
-         "20=1"},
+        {"its cloud says that it is away", [&] { heater->Lost(); },
+         "-70402 -70402 -70402 1 -70402 -70402", "-70402", "20=1"},
         {"the way to it was cut, and is back", [&] { heater->Await(); }, "false -70402 20 1 1 0",
          "ok", ""},
+        {"it is cut twice", [&] { heater->Disconnected(), heater->Disconnected(); },
+         "false -70402 20 1 1 0", "ok", ""},
+        {"and once more", [&] { heater->Disconnected(); }, "-70402 -70402 -70402 1 -70402 -70402",
+         "-70402", ""},
     };
     for (const auto& step : steps) {
         step.happens();

@@ -138,10 +138,10 @@ void Device::Message(std::string_view topic, std::string_view payload) {
 
 void Device::SetConnected(bool connected) {
     if (!connected) {
-        accessory->Lost();
+        accessory->Disconnected();
     } else if (!thing.Set.empty()) {
         accessory->Answered();
-    } else if (accessory->Presence() == hap::Presence::Away) {  // a retained report may come first
+    } else if (accessory->Presence() != hap::Presence::There) {  // a retained report may come first
         accessory->Await();
     }
 }

@@ -151,10 +151,11 @@ TEST(Device, ALampIsThereWithItsBrokerAndASensorOnceItReports) {
         {[](Device&) {}, Unheard, Unheard},
         {[](Device& thing) { thing.SetConnected(true); }, There, Unheard},
         {[](Device& thing) { thing.Message("g", "false"); }, There, There},
+        {[](Device& thing) { thing.SetConnected(false); }, Unheard, Unheard},
+        {[](Device& thing) { thing.SetConnected(false); }, Unheard, Unheard},
         {[](Device& thing) { thing.SetConnected(false); }, Away, Away},
         {[](Device& thing) { thing.SetConnected(true); }, There, Unheard},
-        {[](Device& thing) { thing.Message("g", "true"); }, There, There},
-        {[](Device& thing) { thing.SetConnected(false); }, Away, Away},
+        {[](Device& thing) { thing.SetConnected(false); }, Unheard, Unheard},
         {[](Device& thing) { thing.Message("g", "true"); }, There, There},
         {[](Device& thing) { thing.SetConnected(true); }, There, There},
     };

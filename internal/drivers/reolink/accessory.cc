@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 constexpr Duration motionHold = 30s;
 constexpr Duration stillHold = 5s;
 constexpr Duration maxAlarmSilence = 60s;
-constexpr Backoff::Rule alarmRetries{.First = 10s, .Max = 300s};
+constexpr Backoff::Rule alarmRetries{.First = 10s, .Max = 20s};
 
 hap::Info information(const Account& camera) {
     return {.Name = camera.Label(),

@@ -273,13 +273,13 @@ TEST_F(ReolinkCamera, KeepingAwakeBacksOffAndShowsAFault) {
     Camera.SetUnreachable(true);
     Make({.Serial = "7", .KeepAwake = true});
     size_t tries = 0;
-    for (const auto pause : {10s, 20s, 40s, 80s, 160s, 300s, 300s}) {
+    for (const auto pause : {10s, 20s, 20s}) {
         Clock.AwaitTimer(pause);
         Clock.Advance(pause - 1s);
         Clock.AwaitTimer(1s);
         ASSERT_EQ(Camera.Heard.Count("dial"), ++tries);
         ASSERT_TRUE(Becomes(hap::service::MotionSensor, type::StatusFault, "1"));
-        Camera.SetUnreachable(tries < 7);
+        Camera.SetUnreachable(tries < 3);
         Clock.Advance(1s);
     }
     ASSERT_TRUE(Log.Await("listening"));

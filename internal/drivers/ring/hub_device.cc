@@ -352,7 +352,7 @@ HubDevice::HubDevice(Item item, Location& location, std::vector<Binding> tied, c
 void HubDevice::Update() {
     const MutexLock lock(updating);
     if (!location.Connected()) {
-        accessory->Lost();
+        accessory->Disconnected();
         return;
     }
     if (!location.Reported(item.ID)) return;

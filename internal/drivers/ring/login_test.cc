@@ -87,6 +87,9 @@ struct rig {
     bool Becomes(const std::string& values) const {
         return kit::Eventually([&] { return Values() == values; });
     }
+    bool IsAwaited() const {
+        return kit::Eventually([&] { return Accessory().Presence() == hap::Presence::Unheard; });
+    }
 
     kit::FakeClock clock;
     const Context root = Context::Root(clock);
@@ -235,7 +238,7 @@ struct Arming : testing::Test {
     // The hub reports the mode on the next socket.
     void reconnect(const std::string& mode) {
         at.hub.HangUp();
-        ASSERT_TRUE(at.Becomes("unreachable 18=3 19=3 20=1"));
+        ASSERT_TRUE(at.Becomes("18=3 19=3 20=1"));
         at.clock.AwaitTimer(5s);
         at.clock.Advance(5s);
         at.hub.Accept();
@@ -287,7 +290,7 @@ TEST(HubDevices, AValveThatHasOpenedIsNotToldAgain) {
     Thread writing("write", [&] { at.written = at.Write(18, 1); });
     at.hub.Next();
     at.hub.HangUp();
-    ASSERT_TRUE(kit::Eventually([&] { return !at.Accessory().Reachable(); }));
+    ASSERT_TRUE(at.IsAwaited());
     at.clock.AwaitTimer(5s);
     at.clock.Advance(5s);
     at.hub.Accept();
@@ -314,11 +317,11 @@ TEST(HubDevices, AWriteIsHeldUntilItIsReportedOrAMinuteIsOver) {
     EXPECT_EQ(at.Values(), "18=0 19=0 20=0 21=0");
 
     at.hub.HangUp();
-    EXPECT_TRUE(at.Becomes("unreachable 18=0 19=0 20=0 21=1"));
+    EXPECT_TRUE(at.Becomes("18=0 19=0 20=0 21=1"));
     EXPECT_EQ(at.Write(18, 1), "-70402");
 }
 
-TEST(HubDevices, AreAwayAfterARestartOfTheLoginUntilTheirHubAnswers) {
+TEST(HubDevices, AreAwaitedAfterARestartOfTheLogin) {
     rig at({"lock"});
     at.Connect();
     at.List(R"("locked":"locked")");
@@ -328,7 +331,7 @@ TEST(HubDevices, AreAwayAfterARestartOfTheLoginUntilTheirHubAnswers) {
     at.Start();
     at.hub.Accept();
     at.hub.Next();
-    EXPECT_EQ(at.Accessory().Presence(), hap::Presence::Away);
+    EXPECT_EQ(at.Accessory().Presence(), hap::Presence::Unheard);
     at.List(R"("locked":"locked")");
     EXPECT_EQ(at.Accessory().Presence(), hap::Presence::There);
 }
@@ -340,19 +343,19 @@ TEST(HubDevices, AreThereOnceTheirHubHasListedThemOnThisSocket) {
         rig at({kind});
         EXPECT_EQ(at.Accessory().Presence(), hap::Presence::Unheard);
         at.Start();
-        for (const auto before : {hap::Presence::Unheard, hap::Presence::Away}) {
+        for (const bool isLast : {false, true}) {
             at.hub.Accept();
             at.hub.Next();
             for (const auto* zid : {"8", "7"}) {
                 at.hub.Tell(Hub::Update(zid, R"("batteryLevel":90)"));
-                EXPECT_EQ(at.Accessory().Presence(), before) << kind << zid;
+                EXPECT_EQ(at.Accessory().Presence(), hap::Presence::Unheard) << kind << zid;
             }
             at.List(R"("deviceType":"security-panel")");
             EXPECT_EQ(at.Accessory().Presence(), hap::Presence::There) << kind;
-            if (before == hap::Presence::Away) break;
+            if (isLast) break;
 
             at.hub.HangUp();
-            EXPECT_TRUE(kit::Eventually([&] { return !at.Accessory().Reachable(); })) << kind;
+            EXPECT_TRUE(at.IsAwaited()) << kind;
             at.clock.AwaitTimer(5s);
             at.clock.Advance(5s);
         }
