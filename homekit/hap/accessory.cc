@@ -312,6 +312,7 @@ bool Accessory::Disconnected() {
 
 bool Accessory::Lost() {
     const MutexLock lock(changing);
+    missed = MissedUntilAway;
     return become(hap::Presence::Away);
 }
 

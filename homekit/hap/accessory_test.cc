@@ -217,6 +217,9 @@ TEST(Accessory, ItsPresenceDecidesWhatControllersAreTold) {
          "false -70402 20 1 1 0", "ok", ""},
         {"and once more", [&] { heater->Disconnected(); }, "-70402 -70402 -70402 1 -70402 -70402",
          "-70402", ""},
+        {"its cloud calls it away, and then it is cut",
+         [&] { heater->Answered(), heater->Lost(), heater->Disconnected(); },
+         "-70402 -70402 -70402 1 -70402 -70402", "-70402", "20=0 20=1"},
     };
     for (const auto& step : steps) {
         step.happens();

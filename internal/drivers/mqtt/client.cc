@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 constexpr auto dialTimeout = 10s;
 constexpr auto connAckTimeout = 10s;
 constexpr auto writeTimeout = 10s;
-constexpr Backoff::Rule pauseRule = {.First = 2s, .Max = 20s};
+constexpr Backoff::Rule pauseRule = {.First = 2s, .Max = 60s};
 
 constexpr ErrorKind errNotConnected{"mqtt: not connected to the broker"};
 

@@ -101,7 +101,7 @@ TEST_F(ClientTest, PublishesOnlyInASession) {
 }
 
 TEST_F(ClientTest, PausesGrowUntilABrokerAccepts) {
-    for (const auto pause : {2s, 4s, 8s, 16s, 20s, 20s}) {
+    for (const auto pause : {2s, 4s, 8s, 16s, 32s, 60s, 60s}) {
         pickUp();
         send("20 02 0004");
         EXPECT_EQ(told(), "mqtt: the broker refused the user name or password");
@@ -112,7 +112,7 @@ TEST_F(ClientTest, PausesGrowUntilABrokerAccepts) {
     expectSent("82");
     broker->Close();  // without an answer to the subscription
     EXPECT_EQ(told(), lost + "end of input");
-    waitOut(20s);
+    waitOut(60s);
     accept(2);
     broker->Close();
     EXPECT_EQ(told(), lost + "end of input");

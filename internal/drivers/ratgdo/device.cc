@@ -11,8 +11,7 @@
 namespace tarnwel::ratgdo {
 namespace {
 
-constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1),
-                                  .Max = std::chrono::seconds(20)};
+constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::chrono::minutes(1)};
 
 constexpr Duration restOfScene = std::chrono::seconds(3);
 constexpr Duration untilOpenerIsReached = std::chrono::seconds(10);
