@@ -107,6 +107,7 @@ Result<void> homekitSide::showInMatter(const matterbridge::Config& config,
                                        const std::vector<matterbridge::Source>& sources) {
     TRY(mirror, matterbridge::Bridge::New(shared.world.Dir, config, sources, shared.root.Time(),
                                           shared.logf));
+    matter.flushMirror = [this] { mirror->Flush(); };
     return mirror->Add(std::bind_front(&node::Node::AddEndpoint, matter.node.get()),
                        helper::bridgeEndpoint,
                        std::bind_front(&device::Device::Groups, &matter.node->Device()));

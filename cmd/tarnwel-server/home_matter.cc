@@ -156,7 +156,10 @@ Result<node::Config> matterSide::nodeConfig() {
     TRY(config.Start.Verifier,
         spake2p::NewVerifier(shared.setup.Passcode, config.Start.Salt, iterations));
 
-    config.Flush = [this] { state->Flush(); };
+    config.Flush = [this] {
+        if (flushMirror) flushMirror();
+        state->Flush();
+    };
     config.FirstEvent = kept.NextEvent - eventsOfRun;
     config.EventsAhead = eventsOfRun;
     config.OnNextEvent = [this](uint64_t min) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "cmd/tarnwel-server/core.h"
@@ -30,6 +31,8 @@ struct matterSide {
     std::unique_ptr<mdns::Responder> responder;
     std::unique_ptr<helper::Helper> helper;
     std::unique_ptr<node::Node> node;
+
+    std::function<void()> flushMirror;  // set before the node answers, if there is a mirror
 
 private:
     Result<void> readState();

@@ -251,6 +251,7 @@ using ServicePtr = std::shared_ptr<Service>;
 
 struct Accessory {
     uint64_t AID = 0;
+    bool IsVirtual = false;  // there is no device: its driver saves what controllers write
     std::vector<ServicePtr> Services;  // the accessory information service first, with IID 1
 
     ServicePtr Service(TypeCode type) const;  // the first of this type, or none

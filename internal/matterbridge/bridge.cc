@@ -183,6 +183,12 @@ void Bridge::AwaitDevices(const Context& context) {
     copyChanges();
 }
 
+void Bridge::Flush() {
+    for (const auto& one : links) {
+        if (one->of.accessory->IsVirtual) one->awaitWrites();
+    }
+}
+
 void Bridge::Sync() {
     for (const auto& one : links) one->awaitWrites();
     copyChanges();

@@ -40,6 +40,8 @@ public:
     // Returns when each device has been heard since the start, or is away.
     void AwaitDevices(const Context& context);
     size_t Len() const { return links.size(); }
+    // Returns when the drivers of virtual devices have saved what Matter changed so far.
+    void Flush();
     // Waits until all changes so far, on either side, show on both.
     void Sync();
 

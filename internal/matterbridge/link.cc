@@ -35,6 +35,7 @@ public:
                                 const tlv::Node& fields) override {
         const auto live = owner.lock();
         if (!live) return im::Status::Failure;
+        if (live->of.accessory->IsVirtual) ctx.AnswerWhenSaved();
         return live->inTurn([&] { return cluster->Invoke(ctx, command, fields); });
     }
 

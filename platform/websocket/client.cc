@@ -18,6 +18,8 @@ constexpr ErrorKind errBadHeader{"ws: bad header"};
 constexpr size_t keySize = 16;
 constexpr size_t maxReplySize = 64 << 10;
 constexpr int switchingProtocols = 101;
+// Whoever sent a command gives up after 10 s. After that, the system must no longer deliver it.
+constexpr auto maxSilence = std::chrono::seconds(8);
 
 struct place {
     http::Url url;
@@ -75,6 +77,7 @@ Result<std::unique_ptr<Conn>> Dial(const Context& context, std::string_view addr
                                    const http::HeaderList& headers, const tls::Trust& trust) {
     TRY(const auto to, parse(address));
     TRY(auto stream, net::ConnectTcp(context, to.url.Host, to.url.Port));
+    net::LimitSilence(*stream, maxSilence);
     if (to.url.Secure) {
         TRY(stream,
             tls::Connect(context, std::move(stream), {.Host = to.url.Host, .Trust = trust}));

@@ -110,13 +110,24 @@ trial("the alarm is armed and goes off, and a hub whose packets are lost shows a
 
     host.unplug();
     await fault.event(1);
-    await box.logged(/ring location place-1: ring: no answer to pings/);
+    await box.logged(/ring location place-1: .*: connection timed out/);
     await assert.rejects(target.write(3), noResponse);
     await report({ mode: "none", alarmInfo: null });
     host.plug();
     await current.event(3);
     await fault.event(0);
     assert(!(await received(fake, "request")).some(({ path }) => path.endsWith("ring_devices")), "hubs alone need no polls");
+});
+
+trial("a command that Home was told has failed isn't carried out when the network is back", async home => {
+    const { host, fake, target } = await alarm(home, { hurry: true, env: { HURRY_TCP: "1" } });
+    await target.becomes(3);
+    host.unplug();
+    await assert.rejects(target.write(0), noResponse);
+    host.plug();
+    await eventually(() => target.write(1).then(() => true));
+    const modes = (await received(fake, "hub")).filter(({ msg }) => msg.msg === "DeviceInfoSet").map(({ msg }) => msg.body[0].command.v1[0].data.mode);
+    assert.deepEqual(modes, ["all"]);
 });
 
 trial("a hub that can't be reached from the start is a fault too, and no failure tells the ticket", async home => {

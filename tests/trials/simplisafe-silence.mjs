@@ -18,7 +18,7 @@ trial("after a 403 nothing is asked for five minutes; meanwhile the event socket
 
     await fake.heard({ ping: true });
     host.unplug();
-    await box.logged(/simplisafe: event socket: simplisafe: no answer to pings$/);
+    await box.logged(/simplisafe: event socket: .*: connection timed out$/);
     host.plug();
     await fake.heard({ identified: true });  // this makes the driver poll the systems
 

@@ -50,3 +50,15 @@ trial("nothing is written while it can't be saved, but the delay ends in time", 
     await makeWritable();
     await eventually(() => !box.load(states).devices.fan);
 });
+
+trial("what a Matter hub was answered survives a power cut", async home => {
+    const names = ["Night", "Guests", "Party", "Holiday"];
+    const box = home.box();
+    box.save("bridge/accounts.json", { virtual: names.map(name => ({ id: name, name, kind: "switch" })) });
+    box.save("bridge/matter.json", { drivers: ["virtual"] });
+    await box.start("-bridge");
+    const hub = await home.matter(box);
+    for (const name of names) await hub.invoke(await hub.find(name), "OnOff", "on");
+    await box.kill();
+    assert.deepEqual(Object.keys(box.load(states).devices), names.toSorted());
+});

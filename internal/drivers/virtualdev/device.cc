@@ -33,6 +33,7 @@ Result<std::unique_ptr<Device>> Device::New(const Context& context, const Accoun
     auto built = builder.Build();
     if (!built) return Error("virtual: invalid accessory ID or IID block", built.error());
     device->accessory = *std::move(built);
+    device->accessory->IsVirtual = true;
     device->restore();
     return device;
 }
