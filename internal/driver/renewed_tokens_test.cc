@@ -34,19 +34,21 @@ TEST_F(SavedTokens, AreSavedOnceTheFileIsRepairedEvenAfterARestart) {
     const struct {
         const char* name;
         std::function<json::Value(const char*)> form;
+        std::function<json::Value(const char*)> renewed;
         const char* mended;
         const char* want;
     } cases[] = {
-        {"mended", text, "r0", "r2"},
-        {"signed in anew meanwhile", text, "newer", "newer"},
-        {"in a record", record, "r0", "r2"},
+        {"mended", text, text, "r0", "r2"},
+        {"signed in anew meanwhile", text, text, "newer", "newer"},
+        {"in a record", record, record, "r0", "r2"},
+        {"in a record, as earlier versions kept it", record, text, "r0", "r2"},
     };
-    for (const auto& [name, form, mended, want] : cases) {
+    for (const auto& [name, form, renewed, mended, want] : cases) {
         for (const bool restart : {false, true}) {
             Write(form("r0"), ",");
             RenewedTokens tokens;
-            tokens.Save(home, {"lamp", "r0", form("r1")});
-            tokens.Save(home, {"lamp", "r1", form("r2")});
+            tokens.Save(home, {"lamp", "r0", renewed("r1")});
+            tokens.Save(home, {"lamp", "r1", renewed("r2")});
             EXPECT_FALSE(tokens.Flush(home));
 
             Write(form(mended));

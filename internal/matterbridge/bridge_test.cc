@@ -300,7 +300,10 @@ TEST_F(Mirror, AStartWithoutHomeKitShowsTheSameDevices) {
     EXPECT_EQ(cluster(onOff, 1050).Read(0), "false");
     EXPECT_EQ(log.Text(), "matter endpoint 1050: turning on: hap: status -70402\n");
     sources = LastShown(folder.Path()).value();
+    const auto unchanged = folder.Read("matter-shown.json") + "\n";
+    folder.Write("matter-shown.json", unchanged);
     EXPECT_EQ(shown(), before) << "again";
+    EXPECT_EQ(folder.Read("matter-shown.json"), unchanged) << "a start wears no memory card";
 }
 
 TEST_F(Mirror, AnUnreadableFileMayNameDevices) {
