@@ -3,7 +3,11 @@ set -euo pipefail
 
 trial=$(basename "$0")
 folder=$(mktemp -d)
-trap 'rm -rf "$folder"' EXIT
+cleanup() {
+    { kill -KILL $(jobs -p); wait; } 2>/dev/null || true # a controller would go on writing to the folder
+    rm -rf "$folder"
+}
+trap cleanup EXIT
 
 fail() {
     echo "$trial: $*"
