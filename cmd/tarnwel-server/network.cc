@@ -1,6 +1,7 @@
 #include "cmd/tarnwel-server/network.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "base/text.h"
 #include "base/wait.h"
@@ -31,13 +32,21 @@ bool leadsHome(const net::Interface& interface) {
     return std::ranges::any_of(mdns::InterfaceAddrs(interface), &net::Address::Is4);
 }
 
-// The name of the interface to use in place of this one.
-std::optional<std::string> findOther(const std::string& name) {
-    const auto now = pickInterface(name);
-    const auto other = pickInterface("");
-    if (!other) return std::nullopt;
-    const bool stays = now && leadsHome(*now) && (now->DefaultRoute || !other->DefaultRoute);
-    return stays ? std::nullopt : std::optional(other->Name);
+// The lowest one leads to the home's phones. An internet provider's network has public addresses,
+// and a network of this machine's own, such as one for cameras, leads nowhere else.
+auto rank(const net::Interface& interface) {
+    const bool isPrivate = std::ranges::any_of(interface.Addresses, [](const net::Prefix& own) {
+        return own.Base.Is4() && own.Base.IsPrivate();
+    });
+    return std::tuple(interface.Tunnel, !isPrivate, !interface.DefaultRoute);
+}
+
+bool shareSubnet(const net::Interface& one, const net::Interface& other) {
+    return std::ranges::any_of(one.Addresses, [&](const net::Prefix& subnet) {
+        return subnet.Base.Is4() && std::ranges::any_of(other.Addresses, [&](const auto& own) {
+                   return subnet.Contains(own.Base);
+               });
+    });
 }
 
 // Where others on the network reach a server that listens at this host, or at all addresses.
@@ -59,17 +68,23 @@ std::vector<std::string> addressesOf(const std::string& host) {
 
 Result<net::Interface> pickInterface(const std::string& name) {
     TRY(auto all, net::Interfaces());
-    // A network of this machine's own, such as one for cameras, leads nowhere else.
-    if (name.empty()) {
-        std::stable_partition(all.begin(), all.end(),
-                              [](const auto& one) { return one.DefaultRoute; });
-    }
+    if (name.empty()) std::ranges::stable_sort(all, {}, rank);
     const auto found = std::find_if(all.begin(), all.end(), [&](const net::Interface& candidate) {
         return name.empty() ? leadsHome(candidate) : candidate.Name == name;
     });
     if (found != all.end()) return *found;
     if (name.empty()) return errNoneUsable;
     return Error("no such network interface: " + name);
+}
+
+std::optional<std::string> findOther(const std::string& name) {
+    const auto now = pickInterface(name);
+    const auto best = pickInterface("");
+    if (!best || best->Name == name) return std::nullopt;
+    // Ethernet and Wi-Fi of one home: a link that comes and goes must not cause a restart each time.
+    const bool stays =
+        now && leadsHome(*now) && rank(*now) == rank(*best) && shareSubnet(*now, *best);
+    return stays ? std::nullopt : std::optional(best->Name);
 }
 
 Result<net::Interface> awaitInterface(const Context& context, const std::string& name,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "base/context.h"
@@ -10,9 +11,10 @@
 
 namespace tarnwel {
 
-// The interface of that name. If the name is empty: the first one that has an IPv4 address and
-// leads to a home network, not to this machine's containers or virtual machines. One with the
-// default route comes before all others.
+// The interface of that name. If the name is empty: the best one that has an IPv4 address and leads
+// to a home network, not to this machine's containers or virtual machines. VPNs of the kind TAP come
+// last. Of the others, those with a private IPv4 address come first, and among equals one with the
+// default route.
 Result<net::Interface> pickInterface(const std::string& name);
 
 // The same, but waits until the interface has an address: a board often starts faster than its
@@ -20,9 +22,11 @@ Result<net::Interface> pickInterface(const std::string& name);
 Result<net::Interface> awaitInterface(const Context& context, const std::string& name,
                                       const Logf& logf);
 
-// Waits until another interface has been the better one for 10 s, and returns its name: this one has
-// no address any more, or only the other one has the default route. A cable may be pulled for a
-// moment.
+// The one to use in place of the interface of that name, or nothing if that is as good.
+std::optional<std::string> findOther(const std::string& name);
+
+// Waits until findOther has named another interface for 10 s, and returns it. A cable may be pulled
+// for a moment.
 Result<std::string> awaitOtherInterface(const Context& context, const std::string& name);
 
 // Twelve digits from the interface's hardware address; "" when it has no useful one.

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <vector>
+
 #include "base/text.h"
 #include "base/thread.h"
 #include "tests/kit/clock.h"
@@ -70,6 +73,60 @@ TEST(Interface, TheOneWithTheDefaultRouteTakesOver) {
     EXPECT_EQ(pickInterface("")->Name, "eth0") << "none has it";
     EXPECT_EQ(successorAfter([&] { home.Change("route add default via 10.8.0.1"); }), "eth1");
     EXPECT_EQ(pickInterface("")->Name, "eth1");
+}
+
+TEST(Interface, TheOneOfTheHomesPhonesIsTaken) {
+    const struct {
+        const char* name;
+        std::vector<const char*> first;  // how eth0 is set up; the system lists it first
+        std::vector<const char*> second;
+        const char* picked;
+        const char* afterFirst;  // what a program on eth0 changes to
+        const char* afterSecond;
+    } cases[] = {
+        {"the home's router",
+         {"addr add 203.0.113.9/24", "route add default via 203.0.113.1"},
+         {"addr add 10.8.0.1/24"},
+         "eth1",
+         "eth1",
+         "none"},
+        {"a modem in reserve",
+         {"addr add 10.7.0.3/24", "route add default via 10.7.0.1"},
+         {"addr add 10.8.0.3/24", "route add default via 10.8.0.1 metric 700"},
+         "eth0",
+         "none",
+         "eth0"},
+        {"Ethernet and Wi-Fi",
+         {"addr add 10.7.0.3/24", "route add default via 10.7.0.1"},
+         {"addr add 10.7.0.4/24", "route add default via 10.7.0.1 metric 700"},
+         "eth0",
+         "none",
+         "none"},
+    };
+    for (const auto& c : cases) {
+        const kit::Interface first("eth0");
+        const kit::Interface second("eth1");
+        first.Change("addr flush");
+        second.Change("addr flush");
+        for (const auto* change : c.first) first.Change(change);
+        for (const auto* change : c.second) second.Change(change);
+        EXPECT_EQ(pickInterface("")->Name, c.picked) << c.name;
+        EXPECT_EQ(findOther("eth0").value_or("none"), c.afterFirst) << c.name;
+        EXPECT_EQ(findOther("eth1").value_or("none"), c.afterSecond) << c.name;
+    }
+}
+
+TEST(Interface, OfAVpnIsTakenLast) {
+    if (std::system("ip tuntap add tap0 mode tap") != 0) GTEST_SKIP() << "needs /dev/net/tun";
+    ASSERT_EQ(std::system("ip link set tap0 up && ip addr add 10.9.0.2/24 dev tap0 && "
+                          "ip route add default dev tap0"),
+              0);
+    EXPECT_EQ(pickInterface("")->Name, "tap0");
+    {
+        const kit::Interface home("eth0");
+        EXPECT_EQ(pickInterface("")->Name, "eth0");
+    }
+    EXPECT_EQ(std::system("ip link delete tap0"), 0);
 }
 
 TEST(Interface, OfContainersIsTakenOnlyByName) {

@@ -111,6 +111,8 @@ void connection::logUnsaved(const std::optional<Error>& error) const {
 }
 
 bool connection::answer(const http::Request& request) {
+    // Only browsers send this. A stranger's page that is open at home must not take the turn to pair.
+    if (request.Headers.Has("Origin")) return send(403);
     const auto path = request.Path();
     if (path == "/pair-setup") return pairSetup(request.Body);
     if (path == "/pair-verify") return pairVerify(request.Body);
@@ -136,10 +138,12 @@ bool connection::pairSetup(const std::string& body) {
         return sendPairing(pair::Reply(2, *refusal));
     }
     life.SetLimit(pairSetupTimeout);
-    if (!setup) setup = std::make_unique<pair::Setup>(*server.Store, server.Code);
+    const bool begins = setup == nullptr;
+    if (begins) setup = std::make_unique<pair::Setup>(*server.Store, server.Code);
     const auto step = setup->Handle(AsBytes(body));
-    return step.Finished ? endSetup(*std::exchange(setup, nullptr), step)
-                         : sendPairing(step.Answer);
+    if (step.Finished) return endSetup(*std::exchange(setup, nullptr), step);
+    if (!begins) server.prolongSetup();  // the code was right
+    return sendPairing(step.Answer);
 }
 
 bool connection::endSetup(const pair::Setup& ended, const pair::Step& last) {

@@ -18,8 +18,10 @@ namespace tarnwel::hap {
 namespace {
 
 constexpr size_t maxConnections = 128;
-// After this, another device may take the place of the one in pair-setup.
-constexpr auto setupSilence = std::chrono::seconds(30);
+// How long nobody may take the turn of a device in pair-setup: somebody types the code. Whoever has
+// taken it from another device has longer, since that one may want it back.
+constexpr auto setupTurn = std::chrono::minutes(1);
+constexpr auto takenTurn = std::chrono::minutes(2);
 constexpr size_t maxModelSize = 252;  // with "md=" 255, the limit of an advertised entry
 
 }  // namespace
@@ -233,19 +235,26 @@ std::optional<pair::Code> Server::enterSetup(const connection& by) {
     if (settingUp != &by) {
         if (Paired()) return pair::Code::Unavailable;
         if (!wrongCodes.Allowed(device, now)) return pair::Code::MaxTries;
-        const bool isFree =
-            settingUp == nullptr || (now - setupHeard >= setupSilence && device != setupDevice);
-        if (!isFree) {
+        const bool isOther = device != setupDevice;
+        if (settingUp != nullptr && (!isOther || now < setupEnd)) {
+            setupAwaited |= isOther;
             const std::string holder = settingUp->peer();
             lock.Unlock();
             log("hap: {} can't pair yet, since {} has begun to", by.peer(), holder);
             return pair::Code::Busy;
         }
+        // Whoever begins anew while another device waits gets no more time.
+        if (isOther || !setupAwaited) setupEnd = now + (settingUp ? takenTurn : setupTurn);
+        if (isOther) setupAwaited = false;
         settingUp = &by;
         setupDevice = device;
     }
-    setupHeard = now;
     return {};
+}
+
+void Server::prolongSetup() {
+    const MutexLock lock(mutex);
+    setupEnd = std::max(setupEnd, clock.Now().Mono + setupTurn);
 }
 
 void Server::leaveSetup(const connection& by, bool wrongCode) {

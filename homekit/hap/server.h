@@ -90,6 +90,7 @@ private:
     void identify() const;
     // Makes this the connection in pair-setup, or returns the reason to refuse it.
     std::optional<pair::Code> enterSetup(const connection& by);
+    void prolongSetup();  // the phone may still ask its owner whether to add the accessory
     void leaveSetup(const connection& by, bool wrongCode);
     pair::Administered administer(const connection& by, const std::string& controller,
                                   ByteView request);
@@ -118,7 +119,8 @@ private:
 
     const connection* settingUp GUARDED_BY(mutex) = nullptr;  // the only one in pair-setup
     std::string setupDevice GUARDED_BY(mutex);                // as net::DeviceOf
-    MonoTime setupHeard GUARDED_BY(mutex);                    // its last message
+    MonoTime setupEnd GUARDED_BY(mutex);                      // then another one may take its turn
+    bool setupAwaited GUARDED_BY(mutex) = false;  // another one has asked during its turn
     Guesses wrongCodes GUARDED_BY(mutex);
 
     std::atomic<int> freeDriverThreads = 64;  // for the calls of drivers

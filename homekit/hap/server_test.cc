@@ -191,6 +191,9 @@ TEST_F(HapServer, MessagesHaveNoOtherHeaders) {
     };
     EXPECT_EQ(answer("POST /identify?x HTTP/1.1\r\n\r\n"),
               "HTTP/1.1 204 No Content\r\nContent-Length: 0\r\n\r\n");
+    EXPECT_EQ(answer("POST /identify HTTP/1.1\r\nOrigin: http://stranger.test\r\n\r\n"),
+              "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n")
+        << "a page in a browser";
     EXPECT_EQ(
         answer("GET / HTTP/1.1\r\nX: " + std::string(3 << 10, 'x') + "\r\n\r\n"),
         "HTTP/1.1 470 Connection Authorization Required\r\n"
@@ -276,19 +279,39 @@ TEST_F(HapServer, PairSetupIsForOneAtATime) {
     EXPECT_EQ(other.PairSetup(code), "ok");
 }
 
-TEST_F(HapServer, PairSetupPassesFromASilentDeviceToAnother) {
+TEST_F(HapServer, PairSetupPassesFromOneDeviceToAnother) {
+    const auto begins = [](Controller& device) {
+        return device.Exchange("/pair-setup", kit::FromHex("000100 060101")).size() == 3;
+    };
     Controller stranger("stranger");
-    Controller again("stranger");
+    Controller third("third");
     Controller phone("phone");
     stranger.Connect(dialFrom("10.0.0.66"));
-    again.Connect(dialFrom("10.0.0.66"));
     phone.Connect(dialFrom("10.0.0.5"));
-    ASSERT_EQ(stranger.Exchange("/pair-setup", kit::FromHex("000100 060101")).size(), 3U);
-    clock.Advance(30s - 1ms);
+    ASSERT_TRUE(begins(stranger));
     EXPECT_EQ(phone.PairSetup(code), "2: 7");
     EXPECT_EQ(faults.Last(), "hap: 10.0.0.5 can't pair yet, since 10.0.0.66 has begun to");
-    clock.Advance(1ms);
-    EXPECT_EQ(again.PairSetup(code), "2: 7") << "a second connection gives no more time";
+    for (int i = 0; i < 2; i++) {
+        clock.Advance(30s - 1ms);
+        EXPECT_FALSE(begins(stranger)) << "this ends the pair-setup that it had";
+        EXPECT_TRUE(begins(stranger));
+        EXPECT_EQ(phone.PairSetup(code), "2: 7") << i;
+    }
+    clock.Advance(2ms);
+    const auto othersMayBegin = [&] {
+        third.Connect(dialFrom("10.0.0.7"));
+        return begins(stranger) || begins(third);
+    };
+    const auto whileItAsksWhetherToAdd = [&]() -> Result<void> {
+        clock.Advance(1min - 1ms);
+        EXPECT_FALSE(othersMayBegin());
+        return {};
+    };
+    phone.Connect(dialWatched(4, whileItAsksWhetherToAdd, "10.0.0.5"));
+    ASSERT_TRUE(begins(phone));
+    clock.Advance(2min - 1ms);  // its owner types the code
+    EXPECT_FALSE(othersMayBegin());
+    EXPECT_FALSE(begins(phone));
     EXPECT_EQ(phone.PairSetup(code), "ok");
 }
 

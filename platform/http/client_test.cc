@@ -454,6 +454,35 @@ TEST_F(HttpClient, EndsWithItsLimitAndWithTheContext) {
     EXPECT_EQ(show(NewClient()->Do(context, {.Url = other.Url("/")})), "cancelled");
 }
 
+// Home shows a command that was given up as failed. So it mustn't arrive once the network is back.
+TEST_F(HttpClient, GivesUpWhatTheServerHasNotReceived) {
+    const struct {
+        const char* buffer;  // how much a server receives before it reads: least, usual, most
+        size_t size;         // of the request
+        std::string_view end;
+    } cases[] = {{"4096 4096 4096", 50'000, "connection reset by peer"},
+                 {"4096 131072 6291456", 1, "end of input"}};  // the system's usual buffers
+    for (const auto& c : cases) {
+        std::ofstream("/proc/sys/net/ipv4/tcp_rmem") << c.buffer;  // of this test's own network
+        const auto listener = *net::TcpListener::Listen({net::Address::Loopback4(), 0});
+        Scope context(Root);
+        std::unique_ptr<Stream> server;
+        Thread accepting("server", [&] {
+            server = *listener->Accept(Root);
+            uint8_t first = 0;
+            EXPECT_TRUE(server->Read(Root, {&first, 1}));
+            context.Cancel();
+        });
+        const HeaderList headers = {{"Long", std::string(c.size, 'x')}};
+        const auto url = Format("http://{}/", listener->Local().Text());
+        EXPECT_EQ(show(NewClient()->Do(context, {.Url = url, .Headers = headers})), "cancelled");
+        accepting.Join();
+        Bytes rest(100'000);
+        const auto end = ReadFull(Root, *server, rest).error().Text();
+        EXPECT_TRUE(end.ends_with(c.end)) << end;
+    }
+}
+
 TEST_F(HttpClient, ErrorsNameTheHostAlone) {
     uint16_t port = 0;
     {

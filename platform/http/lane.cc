@@ -1,5 +1,8 @@
 #include "platform/http/lane.h"
 
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -57,6 +60,18 @@ int closeSocket(void* open, curl_socket_t socket) {
     return system::Descriptor(socket).Close() ? 0 : 1;
 }
 
+// When these are closed, the system no longer delivers what their servers haven't received. The
+// others are closed as usual.
+void dropUnsent(const openSockets& open) {
+    constexpr linger atOnce{.l_onoff = 1, .l_linger = 0};
+    for (const auto socket : open) {
+        int unsent = 0;
+        if (ioctl(socket, SIOCOUTQ, &unsent) == 0 && unsent > 0) {
+            (void)setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+        }
+    }
+}
+
 CURLcode setUpTls(CURL*, void* context, void* verifier) {
     static_cast<tls::Verifier*>(verifier)->Use(static_cast<SSL_CTX*>(context));
     return CURLE_OK;
@@ -76,7 +91,11 @@ lane::lane(const ClientOptions& options)
 }
 
 lane::~lane() {
-    if (running) curl_multi_remove_handle(multi.get(), easy.get());
+    if (!running) return;
+    // Whoever asked for this was told that it has failed. Home would be surprised by a door that
+    // opens once the network is back.
+    if (headSize == 0) dropUnsent(sockets);
+    curl_multi_remove_handle(multi.get(), easy.get());
 }
 
 Result<void> lane::Begin(const ClientRequest& request, size_t maxBodySize) {

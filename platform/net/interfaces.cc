@@ -20,17 +20,21 @@ namespace tarnwel::net {
 
 namespace {
 
-// The attributes of a message whose fixed part is a `Body`.
-template <class Body, class Each>
-const Body& read(nlmsghdr& message, Each each) {
-    auto& body = *static_cast<Body*>(NLMSG_DATA(&message));
-    auto length = static_cast<int>(NLMSG_PAYLOAD(&message, sizeof body));
-    auto* attribute =
-        reinterpret_cast<rtattr*>(reinterpret_cast<char*>(&body) + NLMSG_ALIGN(sizeof body));
+template <class Each>
+void readAttributes(const void* first, int length, Each each) {
+    const auto* attribute = static_cast<const rtattr*>(first);
     for (; RTA_OK(attribute, length); attribute = RTA_NEXT(attribute, length)) {
         const auto* data = static_cast<const uint8_t*>(RTA_DATA(attribute));
         each(attribute->rta_type, ByteView(data, RTA_PAYLOAD(attribute)));
     }
+}
+
+// The attributes of a message whose fixed part is a `Body`.
+template <class Body, class Each>
+const Body& read(nlmsghdr& message, Each each) {
+    auto& body = *static_cast<Body*>(NLMSG_DATA(&message));
+    readAttributes(reinterpret_cast<char*>(&body) + NLMSG_ALIGN(sizeof body),
+                   static_cast<int>(NLMSG_PAYLOAD(&message, sizeof body)), each);
     return body;
 }
 
@@ -39,6 +43,11 @@ Interface readInterface(nlmsghdr& message) {
     const auto& body = read<ifinfomsg>(message, [&](int type, ByteView data) {
         if (type == IFLA_IFNAME) found.Name = AsText(data.first(data.size() - 1));
         if (type == IFLA_ADDRESS) found.HardwareAddress = Copy(data);
+        if (type == IFLA_LINKINFO) {
+            readAttributes(data.data(), static_cast<int>(data.size()), [&](int of, ByteView kind) {
+                if (of == IFLA_INFO_KIND) found.Tunnel = AsText(kind).starts_with("tun");
+            });
+        }
     });
     found.Index = static_cast<uint32_t>(body.ifi_index);
     found.Up = (body.ifi_flags & IFF_UP) != 0;

@@ -18,6 +18,7 @@ struct Interface {
     bool Loopback = false;
     bool PointToPoint = false;
     bool Multicast = false;
+    bool Tunnel = false;        // TUN or TAP: a program, such as a VPN, is at the other end
     bool DefaultRoute = false;  // what isn't in this machine's networks is sent through it
     Bytes HardwareAddress;      // empty when it has none
     // Only addresses that can be used already, in the system's order. Base is the address itself.

@@ -78,3 +78,18 @@ trial("a hub that fails shows as no response, and the link is back when it has h
     hubs[1].host.unplug();
     await box.stop();  // must not wait for either of them
 });
+
+trial("one lost packet while nothing happens doesn't end the link", async home => {
+    const den = home.host("den");
+    const hub = await den.fake("harmony", 12345678);
+    const box = home.box({ hurry: true, env: { HURRY_TCP: "1" } });
+    box.save("bridge/accounts.json", { harmony: [{ id: "12345678", host: den.address, name: "Den", activities: [{ id: watchTV, label: "Watch TV" }] }] });
+    await box.start("-bridge");
+    const tv = await (await home.homekit(box)).find("Den", "on", "Watch TV");
+    await tv.becomes(false);
+    // Of the packets without data only the next one gets lost.
+    const lost = "tcp dport 8088 ip length 52 limit rate 1/day burst 1 packets drop";
+    await den.run(["nft", `add table inet lossy; add chain inet lossy in { type filter hook input priority 0; }; add rule inet lossy in ${lost}`]);
+    await hub.heard({ ping: true });
+    assert.equal((await received(hub, "opened")).length, 1);
+});
