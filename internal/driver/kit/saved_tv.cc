@@ -20,6 +20,7 @@ void Describe(json::Fields& fields, Account& tv, std::string_view token) {
     fields("mac", tv.MAC);
     fields(token, tv.Token, json::OmitEmpty);
     fields("fingerprint", tv.Fingerprint, json::OmitEmpty);
+    fields("shown_macs", tv.ShownMACs, json::OmitEmpty);
 }
 
 Result<void> Check(Account& tv, std::string_view exampleIP, std::string_view exampleMAC) {
@@ -39,6 +40,12 @@ void ForgetAccess(Account& tv) {
 
 Result<void> Wake(const Access& tv) {
     return net::Wake(tv.MAC, net::Address::Parse(Trim(tv.IP)).value_or(net::Address()));
+}
+
+std::vector<std::string> MACsShownAt(std::string_view ip, std::string_view reported) {
+    std::vector<std::string> shown = {NeighborMAC(ip), std::string(reported)};
+    std::erase(shown, "");
+    return shown;
 }
 
 std::string DoubtMAC(std::string_view typed, std::string_view ip, std::string_view reported) {

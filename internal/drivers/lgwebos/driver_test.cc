@@ -66,12 +66,10 @@ private:
     kit::WebSocketServer server;
 };
 
-std::string saved(std::string_view key, std::string_view fingerprint = "",
-                  std::string_view mac = "a8-23-fe-01-02-03") {
-    return Format(R"({{"lgwebos":[{{"id":"a823fe010203","ip":"127.0.0.1","mac":"{}")"
+std::string saved(std::string_view key, std::string_view fingerprint = "") {
+    return Format(R"({{"lgwebos":[{{"id":"a823fe010203","ip":"127.0.0.1","mac":"a8-23-fe-01-02-03")"
                   R"(,"client_key":"{}"{}}}]}})",
-                  mac, key,
-                  fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
+                  key, fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
 }
 
 class LG : public testing::Test {
@@ -115,17 +113,18 @@ TEST_F(LG, AddingAgainPairsAgainAndPinsTheCertificate) {
     EXPECT_EQ(tv.Heard.Text(), "register null\n");
     EXPECT_EQ(home.AccountsText(), saved("k2", kit::ServerFingerprint));
 
-    // The hardware address was mistyped. Home goes on knowing the TV by it.
+    // Another TV, which will get its own address later. Makers put one certificate into all.
     EXPECT_EQ(home.Run({"add", "-ip=127.0.0.1", "-mac=a8:23:fe:01:02:04"}),
               "choose Accept on the TV's screen\n"
               "saved the TV; restart tarnwel-server -bridge to show it in Home\n");
-    EXPECT_EQ(home.AccountsText(), saved("k2", kit::ServerFingerprint, "a8:23:fe:01:02:04"));
 
     tv.Answer("register", R"("type":"error","error":"403 declined")");
     EXPECT_EQ(home.Run({"add", "-ip=127.0.0.1", "-mac=00:00:00:00:00:01"}),
               "choose Accept on the TV's screen\nerror: the TV's prompt wasn't accepted; try again "
               "and choose Accept on the TV");
-    EXPECT_EQ(home.Run({"list"}), "LG TV  127.0.0.1  a8:23:fe:01:02:04  paired\n");
+    EXPECT_EQ(home.Run({"list"}),
+              "LG TV  127.0.0.1  a8-23-fe-01-02-03  paired\n"
+              "LG TV  127.0.0.1  a8:23:fe:01:02:04  paired\n");
 }
 
 TEST_F(LG, ARefusalKeepsTheConnectionAndSilenceEndsIt) {

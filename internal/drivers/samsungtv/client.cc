@@ -160,7 +160,11 @@ Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context) {
         access.Learn([&](Access& known) { known.Token = *issued; });
     }
     if (pin.Learn()) {
-        access.Learn([&](Access& known) { known.Fingerprint = pin.Fingerprint(); });
+        const auto shown = driver::tv::MACsShownAt(access->IP);
+        access.Learn([&](Access& known) {
+            known.Fingerprint = pin.Fingerprint();
+            known.ShownMACs = shown;
+        });
     }
     return std::make_unique<channel>(context, std::move(conn));
 }
