@@ -20,6 +20,8 @@ using json::Value;
 constexpr std::string_view securePort = "3001";
 constexpr std::string_view plainPort = "3000";
 constexpr std::string_view registrationID = "register_0";
+constexpr std::string_view foregroundAppUri =
+    "ssap://com.webos.applicationManager/getForegroundAppInfo";
 constexpr std::string_view pointerSocketUri =
     "ssap://com.webos.service.networkinput/getPointerInputSocket";
 
@@ -27,6 +29,7 @@ constexpr Duration dialTimeout = 5s;  // for both ports together
 constexpr Duration handshakeTimeout = 5s;
 constexpr Duration promptTimeout = 60s;
 constexpr Duration replyTimeout = 10s;
+constexpr Duration appTimeout = 3s;  // leaves time to turn the TV off
 // A call that has waited this long for its turn gives up, so that calls don't pile up at a stalled
 // TV.
 constexpr Duration turnTimeout = 15s;
@@ -235,7 +238,11 @@ void Client::hangUp() {
 Result<bool> IsOn(const Context& context, Client& client) {
     const auto reply =
         client.Request(context, "ssap://com.webos.service.tvpower/power/getPowerState");
-    if (!reply && Is(reply.error(), ErrRefused)) return true;  // a TV that refuses is on
+    if (!reply && Is(reply.error(), ErrRefused)) {
+        // TVs of 2016 and 2017. Those that are off have an app without a name in the foreground.
+        const auto app = client.Request(Scope(context, appTimeout), foregroundAppUri);
+        return !app || (*app)["appId"] != Value("");
+    }
     if (!reply) return reply.error();
     const auto& state = (*reply)["state"].Text();
     constexpr std::string_view whileOn[] = {"", "Active", "Screen Saver", "Screen Off"};
@@ -258,8 +265,7 @@ Result<Sound> ReadSound(const Context& context, Client& client) {
 }
 
 Result<std::string> ForegroundApp(const Context& context, Client& client) {
-    TRY(const auto reply,
-        client.Request(context, "ssap://com.webos.applicationManager/getForegroundAppInfo"));
+    TRY(const auto reply, client.Request(context, foregroundAppUri));
     return reply["appId"].Text();
 }
 

@@ -211,21 +211,27 @@ TEST_F(LG, Writes) {
 
 // In standby the request would turn the TV on.
 TEST_F(LG, OffIsSentOnlyToATVThatIsOn) {
-    const std::tuple<const char*, const char*, size_t> cases[] = {
-        {R"("payload":{"state":"Active Standby"})", "0", 0},
-        {R"("payload":{"state":"Suspend"})", "0", 0},
-        {R"("payload":{"state":"Screen Saver"})", "1", 1},
-        {R"("payload":{"state":"Screen Off"})", "1", 1},
-        {R"("type":"error","error":"404 no such service")", "1", 1},
+    constexpr auto refusal = R"("type":"error","error":"404 no such service")";
+    constexpr auto noApp = R"("payload":{"appId":""})";
+    const std::tuple<const char*, const char*, const char*, size_t> cases[] = {
+        {R"("payload":{"state":"Active Standby"})", noApp, "0", 0},
+        {R"("payload":{"state":"Suspend"})", noApp, "0", 0},
+        {R"("payload":{"state":"Screen Saver"})", noApp, "1", 1},
+        {R"("payload":{"state":"Screen Off"})", noApp, "1", 1},
+        {refusal, noApp, "0", 0},
+        {refusal, R"("payload":{"appId":"com.webos.app.hdmi1"})", "1", 1},
+        {refusal, R"("payload":{})", "1", 1},
+        {refusal, refusal, "1", 1},
     };
-    for (const auto& [state, shown, sent] : cases) {
+    for (const auto& [state, app, shown, sent] : cases) {
         fakeTV tv(3000, Security::Plain);
         start(saved("k2"));
+        tv.Answer("getForegroundAppInfo", app);
         tv.Answer("getPowerState", state);  // by its own remote
         EXPECT_EQ(write(power, 0), "ok");
-        EXPECT_EQ(tv.Heard.Count("turnOff"), sent) << state;
+        EXPECT_EQ(tv.Heard.Count("turnOff"), sent) << state << app;
         start(saved("k2"));
-        EXPECT_EQ(read(power), shown) << state;
+        EXPECT_EQ(read(power), shown) << state << app;
     }
 }
 
