@@ -175,6 +175,18 @@ TEST_F(Samsung, AFrameGoesOffWhenTheKeyIsHeld) {
     EXPECT_TRUE(tv.heard.Await(R"("Cmd":"Release","DataOfCmd":"KEY_POWER")"));
 }
 
+// Otherwise the TV's own remote may do nothing.
+TEST_F(Samsung, AHeldKeyIsReleasedAlsoWhenTheProgramStops) {
+    const fakeTV tv(allows);
+    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"FrameTVSupport":"true"}})"));
+    home.SetAccounts(saved("t+2"));
+    ASSERT_EQ(home.Start(), "ok");
+    const Thread phone("phone", [&] { EXPECT_EQ(write(power, 0), "-70402"); });
+    EXPECT_TRUE(tv.heard.Await(R"("Cmd":"Press","DataOfCmd":"KEY_POWER")"));
+    home.Life->Cancel();
+    EXPECT_TRUE(tv.heard.Await(R"("Cmd":"Release","DataOfCmd":"KEY_POWER")"));
+}
+
 TEST_F(Samsung, ATVThatIgnoresWakeUpsGetsThePowerKeyOnce) {
     const fakeTV tv(allows);
     home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"PowerState":"standby"}})"));
