@@ -173,9 +173,11 @@ Result<void> Client::connect(const Context& context, const Context& patience) {
     if (!secure) {
         const Error failure(Format("lgwebos: {}: {}", access->IP, opened.error()), opened.error(),
                             Error(ErrUnreachable));
-        // With a pin, the plain port would give our key to a host that can't show the certificate.
-        if (pin.Fingerprint().empty()) opened = openPort("ws", plainPort);
+        if (Is(failure, ErrCertificateChanged)) return failure;
+        opened = openPort("ws", plainPort);
         if (!opened) return failure;
+        // A host that can't show the pinned certificate must not get our key.
+        if (!pin.Fingerprint().empty()) return ErrNotEncrypted;
     }
     socket = *std::move(opened);
 

@@ -336,7 +336,8 @@ TEST_F(LG, ATVThatIsAddedAgainAtAnotherAddressWorksAtOnce) {
 
 TEST_F(LG, WithAPinOnlyTheTVGetsTheKey) {
     const fakeTV plain(3000, Security::Plain);
-    startWithout(saved("k1", "00"));
+    start(saved("k1", "00"));
+    EXPECT_EQ(status().Err, ErrNotEncrypted.Text);
 
     const fakeTV impostor(3001, Security::Tls);
     start(saved("k1", "00"));
