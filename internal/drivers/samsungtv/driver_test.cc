@@ -197,7 +197,7 @@ TEST_F(Samsung, ATVThatIgnoresWakeUpsGetsThePowerKeyOnce) {
         home.Clock.AwaitTimer(2s);
         home.Clock.Advance(2s);
     };
-    for (int polls = 0; polls < 3; polls++) {
+    for (int polls = 0; polls < 5; polls++) {
         EXPECT_EQ(tv.heard.Text(), "") << "the wake-up may still work";
         poll();
     }
