@@ -111,4 +111,10 @@ trial("a TV that fails reads as off and heals; a stranger at its address is told
     await box.command(["lgwebos", "add", "-ip", den.address, "-mac", macOf(impostor.number), "-name", "impostor"]);
     await (await phone.find("impostor", "active", "television")).becomes(1);
     assert.deepEqual(await keysSent(impostor.fake), before);
+
+    // These hardware addresses were mistyped long ago, one could say. The network has shown the true ones since.
+    const { host } = failing[0];
+    const shown = (await host.run(["cat", "/sys/class/net/eth0/address"])).stdout.trim();
+    await box.command(["lgwebos", "add", "-ip", host.address, "-mac", shown]);
+    assert.equal(box.load("bridge/accounts.json").lgwebos.find(tv => tv.mac === shown).id, idOf(macOf(failing[0].number)));
 });

@@ -77,12 +77,25 @@ Result<TV> Save(const World& world, const SavedList<TV>& list, TV tv) {
     return tv;
 }
 
-// For Access::ShownMACs. Call it once the TV has answered: until then the kernel may remember an older
-// neighbour.
-std::vector<std::string> MACsShownAt(std::string_view ip, std::string_view reported = "");
+// Learns Access::ShownMACs, if there is none yet. Call it once the TV has accepted us: until then the
+// kernel may remember an older neighbour.
+void LearnMAC(SavedAccess<Access>& access);
 
-// What to tell the person who typed a TV's hardware address: nothing if the TV reports it, or if
-// the kernel has seen it at the TV's IP address.
-std::string DoubtMAC(std::string_view typed, std::string_view ip, std::string_view reported = "");
+// What to tell the person who typed the hardware address of a TV that was saved: nothing if it was
+// also shown. One that was shown for another TV, too, is a Wi-Fi repeater's, and isn't proposed.
+template <class TV>
+std::string DoubtMAC(const World& world, const SavedList<TV>& list, const TV& tv) {
+    auto shown = tv.ShownMACs;
+    if (std::ranges::count(shown, net::MAC(tv.MAC)) > 0) return "";
+    for (const auto& other : list.Load(world).value_or(std::vector<TV>())) {
+        if (other.IP == tv.IP) continue;
+        for (const auto& mac : other.ShownMACs) std::erase(shown, mac);
+    }
+    if (shown.empty()) return "";
+    return Format(
+        "The TV's MAC address seems to be {}, not {}. If Home can't turn the TV on, add it again "
+        "with that one.",
+        shown[0], net::MAC(tv.MAC));
+}
 
 }  // namespace tarnwel::driver::tv

@@ -30,6 +30,13 @@ std::string textOf(const account& one) {
     return text;
 }
 
+void save(const kit::DriverHome& home, std::string_view tvs) {
+    EXPECT_TRUE(accounts.Update(home.World, [&](std::vector<account>& list) -> Result<void> {
+        for (const auto word : Words(tvs)) list.push_back(parse(word));
+        return {};
+    }));
+}
+
 TEST(SavedTV, IsKnownByItsHardwareAddressAndNeverErasesAnother) {
     const struct {
         const char *name, *saved, *added, *want;
@@ -46,13 +53,30 @@ TEST(SavedTV, IsKnownByItsHardwareAddressAndNeverErasesAnother) {
         {"its ID was given to one with a mistyped address", "1313", "1121", "1313 R121"},
     };
     for (const auto& c : cases) {
-        kit::DriverHome home({.Name = "tv"});
-        ASSERT_TRUE(accounts.Update(home.World, [&](std::vector<account>& list) -> Result<void> {
-            for (const auto word : Words(c.saved)) list.push_back(parse(word));
-            return {};
-        }));
+        const kit::DriverHome home({.Name = "tv"});
+        save(home, c.saved);
         ASSERT_TRUE(Save(home.World, accounts, parse(c.added)));
         EXPECT_EQ(JoinTexts(*accounts.Load(home.World), " ", textOf), c.want) << c.name;
+    }
+}
+
+TEST(SavedTV, AnotherHardwareAddressIsProposedUnlessItIsARepeaters) {
+    const struct {
+        const char *saved, *want;  // about the last one
+    } cases[] = {
+        {"1111 222", ""},
+        {"1111 22232", ""},
+        {"1111 2223", "The TV's MAC address seems to be 00:00:00:00:00:03, not 00:00:00:00:00:02."},
+        {"1119 2229", ""},
+        {"1119 22293",
+         "The TV's MAC address seems to be 00:00:00:00:00:03, not 00:00:00:00:00:02."},
+        {"1111 2211", "The TV's MAC address seems to be 00:00:00:00:00:01, not 00:00:00:00:00:02."},
+    };
+    for (const auto& c : cases) {
+        const kit::DriverHome home({.Name = "tv"});
+        save(home, c.saved);
+        const auto doubt = DoubtMAC(home.World, accounts, accounts.Load(home.World)->back());
+        EXPECT_EQ(doubt.substr(0, doubt.find(" If")), c.want) << c.saved;
     }
 }
 

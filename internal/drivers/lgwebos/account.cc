@@ -28,7 +28,6 @@ Result<Account> Link(const Context& context, const driver::World& world,
     account.ID = account.Key();
     account.MAC = LowerCase(Trim(typed.MAC));
     TRY(static_cast<Access&>(account), pair(context, account));
-    account.ShownMACs = driver::tv::MACsShownAt(account.IP);
     return driver::tv::Save(world, Accounts, account);
 }
 

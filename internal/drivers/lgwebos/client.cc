@@ -186,9 +186,10 @@ Result<void> Client::connect(const Context& context, const Context& patience) {
         hangUp();
         return issued.error();
     }
-    if (!issued->empty() && *issued != access->Token) {
-        access.Learn([&](Access& known) { known.Token = *issued; });
-    }
+    const bool isNewKey = !issued->empty() && *issued != access->Token;
+    // One that doesn't know the saved key may be another TV at this address.
+    if (!isNewKey || access->Token.empty()) driver::tv::LearnMAC(access);
+    if (isNewKey) access.Learn([&](Access& known) { known.Token = *issued; });
     if (secure && pin.Learn()) {
         access.Learn([&](Access& known) { known.Fingerprint = pin.Fingerprint(); });
     }

@@ -26,10 +26,9 @@ Result<std::string> Introduce(const Context& context, const driver::World& world
     Remote remote(linked);
     TRY(static_cast<Access&>(linked), remote.Knock(context));
     const auto status = ReadStatus(context, *world.NewClient(WebOptions()), linked.IP);
-    const auto reported = status ? status->MAC : "";
-    linked.ShownMACs = driver::tv::MACsShownAt(linked.IP, reported);
+    if (status && !status->MAC.empty()) linked.ShownMACs.push_back(status->MAC);
     TRY(driver::tv::Save(world, Accounts, linked));
-    return driver::tv::DoubtMAC(linked.MAC, linked.IP, reported);
+    return driver::tv::DoubtMAC(world, Accounts, linked);
 }
 
 }  // namespace tarnwel::samsungtv

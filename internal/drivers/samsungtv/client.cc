@@ -162,12 +162,9 @@ Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context) {
         access.Learn([&](Access& known) { known.Token = *issued; });
     }
     if (pin.Learn()) {
-        const auto shown = driver::tv::MACsShownAt(access->IP);
-        access.Learn([&](Access& known) {
-            known.Fingerprint = pin.Fingerprint();
-            known.ShownMACs = shown;
-        });
+        access.Learn([&](Access& known) { known.Fingerprint = pin.Fingerprint(); });
     }
+    driver::tv::LearnMAC(access);
     return std::make_unique<channel>(context, std::move(conn));
 }
 
