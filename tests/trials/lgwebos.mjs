@@ -18,6 +18,7 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
     const box = home.box();
     const [attic, den] = [home.host("attic"), home.host("den")];
     const old = await attic.fake("lgwebos", macOf(1));
+    await den.run(["ip", "link", "set", "eth0", "address", mac]);
     const fake = await den.fake("lgwebos", mac);
     await old.ask("fail", "refuse", 3001);
     await box.command(["lgwebos", "add", "-ip", attic.address, "-mac", macOf(1), "-name", "Attic"]);
@@ -29,8 +30,11 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
     await fake.ask("set", '{"accepts": false}');
     assert.match((await (await visit(box, "/add/lgwebos")).submit(typed)).error, /^the TV's prompt wasn't accepted; try again/);
     await fake.ask("set", '{"accepts": true}');
-    // The network has seen another hardware address than the typed one.
-    assert.match((await addByCard(box, "lgwebos", typed)).text, /Den \(Television\) The TV's MAC address seems to be [\w:]+, not a8:23:fe:01:02:03/);
+    // The hardware address is mistyped at first. Typing the one that the network has seen corrects it.
+    const mistyped = { ...typed, mac: macOf(9) };
+    assert.match((await addByCard(box, "lgwebos", mistyped)).text, /Den \(Television\) The TV's MAC address seems to be a8:23:fe:01:02:03, not a8:23:fe:00:00:09/);
+    await addByCard(box, "lgwebos", typed);
+    assert.deepEqual(box.load("bridge/accounts.json").lgwebos.map(tv => tv.mac), [macOf(1), mac]);
     await box.restart();
 
     const phone = await home.homekit(box);
@@ -61,7 +65,7 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
     await eventually(async () => (await received(fake, "wakeUp")).length >= 6);
     assert.deepEqual([...new Set(await received(fake, "wakeUp"))], ["d8ab5599280435079d4106b6b05572d96abc2d18e4dd1116478d317364502f83"]);
 
-    assert.deepEqual(await keysSent(fake), [undefined, undefined, keyOf(mac)]);
+    assert.deepEqual(await keysSent(fake), [undefined, undefined, undefined, keyOf(mac)]);
     await assertKeptSecret(box, keyOf(mac), "/add/lgwebos");
     await assertIdsStay(box, phone, { label: "LG TV Attic", gone: ["Attic"] });
 });
@@ -107,4 +111,10 @@ trial("a TV that fails reads as off and heals; a stranger at its address is told
     await box.command(["lgwebos", "add", "-ip", den.address, "-mac", macOf(impostor.number), "-name", "impostor"]);
     await (await phone.find("impostor", "active", "television")).becomes(1);
     assert.deepEqual(await keysSent(impostor.fake), before);
+
+    // These hardware addresses were mistyped long ago, one could say. The network has shown the true ones since.
+    const { host } = failing[0];
+    const shown = (await host.run(["cat", "/sys/class/net/eth0/address"])).stdout.trim();
+    await box.command(["lgwebos", "add", "-ip", host.address, "-mac", shown]);
+    assert.equal(box.load("bridge/accounts.json").lgwebos.find(tv => tv.mac === shown).id, idOf(macOf(failing[0].number)));
 });

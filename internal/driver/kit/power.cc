@@ -1,12 +1,13 @@
 #include "internal/driver/kit/power.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace tarnwel::driver::tv {
 namespace {
 
 constexpr Duration startTime = std::chrono::seconds(30);
-constexpr Duration wakeTime = std::chrono::seconds(5);  // of a TV that answers in standby
+constexpr Duration wakeTime = std::chrono::seconds(10);  // of a TV that answers in standby
 constexpr Duration offTime = std::chrono::seconds(20);
 constexpr Duration minSilence = std::chrono::seconds(10);  // of a TV that is off
 constexpr Duration turnTimeout = std::chrono::seconds(10);
@@ -53,6 +54,8 @@ Result<void> Power::carryOut(bool on) {
 
 void Power::Answer(const Result<bool>& answer) {
     MutexLock lock(mutex);
+    // One that is still going off hears no wake-up.
+    if (answer.value_or(false)) pressFrom = std::max(pressFrom, now() + wakeTime);
     const auto on = judge(answer);
     if (now() >= wishUntil || (on && wish == on)) wish.reset();
     const auto unsent = wish;

@@ -20,6 +20,7 @@ void Describe(json::Fields& fields, Account& tv, std::string_view token) {
     fields("mac", tv.MAC);
     fields(token, tv.Token, json::OmitEmpty);
     fields("fingerprint", tv.Fingerprint, json::OmitEmpty);
+    fields("shown_macs", tv.ShownMACs, json::OmitEmpty);
 }
 
 Result<void> Check(Account& tv, std::string_view exampleIP, std::string_view exampleMAC) {
@@ -41,15 +42,9 @@ Result<void> Wake(const Access& tv) {
     return net::Wake(tv.MAC, net::Address::Parse(Trim(tv.IP)).value_or(net::Address()));
 }
 
-std::string DoubtMAC(std::string_view typed, std::string_view ip, std::string_view reported) {
-    const auto mac = net::MAC(typed);
-    const auto seen = NeighborMAC(ip);
-    const std::string other(seen.empty() ? reported : seen);
-    if (other.empty() || mac == seen || mac == reported) return "";
-    return Format(
-        "The TV's MAC address seems to be {}, not {}. If Home can't turn the TV on, add it again "
-        "with that one.",
-        other, mac);
+void LearnMAC(SavedAccess<Access>& access) {
+    const auto seen = access->ShownMACs.empty() ? NeighborMAC(access->IP) : "";
+    if (!seen.empty()) access.Learn([&](Access& known) { known.ShownMACs = {seen}; });
 }
 
 }  // namespace tarnwel::driver::tv

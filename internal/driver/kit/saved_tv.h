@@ -18,6 +18,9 @@ struct Access {
     std::string MAC;          // turns it on
     std::string Token;        // issued by the TV when its owner accepted us; may be empty
     std::string Fingerprint;  // of the TV's certificate; may be empty
+    // Those that the network and the TV itself showed once it had answered. A Wi-Fi repeater shows its
+    // own MAC for all devices behind it.
+    std::vector<std::string> ShownMACs;
 
     bool operator==(const Access&) const = default;
 };
@@ -42,20 +45,25 @@ void ForgetAccess(Account& tv);
 // Broadcasts the packet that turns a TV on.
 Result<void> Wake(const Access& tv);
 
-// Saves a TV that was added, and returns the saved record.
-//
-// It replaces the saved TV with the same hardware address, and also one with the same IP address and
-// certificate, whose hardware address was mistyped. The key stays, and the name unless a new one is
-// given.
+// Finds the saved record of a TV that is added. The hardware address decides. If no record has it, it
+// may correct a mistyped one: that of the TV at the same IP address that has shown it.
+template <class TV>
+auto Find(std::vector<TV>& saved, const TV& added) {
+    const auto mac = net::MAC(added.MAC);
+    const auto same =
+        std::ranges::find(saved, mac, [](const TV& tv) { return net::MAC(Trim(tv.MAC)); });
+    if (same != saved.end()) return same;
+    return std::ranges::find_if(saved, [&](const TV& tv) {
+        return tv.IP == added.IP && std::ranges::count(tv.ShownMACs, mac) > 0;
+    });
+}
+
+// Saves a TV that was added in place of its old record, and returns the saved one. The key stays, and
+// the name unless a new one is given.
 template <class TV>
 Result<TV> Save(const World& world, const SavedList<TV>& list, TV tv) {
-    const auto isSame = [&](const TV& saved) {
-        return net::MAC(Trim(saved.MAC)) == net::MAC(tv.MAC) ||
-               (saved.IP == tv.IP && !saved.Fingerprint.empty() &&
-                saved.Fingerprint == tv.Fingerprint);
-    };
     TRY(list.Update(world, [&](std::vector<TV>& saved) -> Result<void> {
-        const auto same = std::ranges::find_if(saved, isSame);
+        const auto same = Find(saved, tv);
         if (same == saved.end()) {
             while (std::ranges::count(saved, tv.Key(), &TV::Key) > 0) tv.ID = RandomID();
             saved.push_back(tv);
@@ -64,14 +72,30 @@ Result<TV> Save(const World& world, const SavedList<TV>& list, TV tv) {
         if (tv.Key() != same->Key()) tv.ID = same->Key();
         if (tv.Name.empty()) tv.Name = same->Name;
         *same = tv;
-        saved.erase(std::remove_if(same + 1, saved.end(), isSame), saved.end());
         return {};
     }));
     return tv;
 }
 
-// What to tell the person who typed a TV's hardware address: nothing if the TV reports it, or if
-// the kernel has seen it at the TV's IP address.
-std::string DoubtMAC(std::string_view typed, std::string_view ip, std::string_view reported = "");
+// Learns Access::ShownMACs, if there is none yet. Call it once the TV has accepted us: until then the
+// kernel may remember an older neighbour.
+void LearnMAC(SavedAccess<Access>& access);
+
+// What to tell the person who typed the hardware address of a TV that was saved: nothing if it was
+// also shown. One that was shown for another TV, too, is a Wi-Fi repeater's, and isn't proposed.
+template <class TV>
+std::string DoubtMAC(const World& world, const SavedList<TV>& list, const TV& tv) {
+    auto shown = tv.ShownMACs;
+    if (std::ranges::count(shown, net::MAC(tv.MAC)) > 0) return "";
+    for (const auto& other : list.Load(world).value_or(std::vector<TV>())) {
+        if (other.IP == tv.IP) continue;
+        for (const auto& mac : other.ShownMACs) std::erase(shown, mac);
+    }
+    if (shown.empty()) return "";
+    return Format(
+        "The TV's MAC address seems to be {}, not {}. If Home can't turn the TV on, add it again "
+        "with that one.",
+        shown[0], net::MAC(tv.MAC));
+}
 
 }  // namespace tarnwel::driver::tv

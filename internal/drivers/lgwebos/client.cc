@@ -20,6 +20,8 @@ using json::Value;
 constexpr std::string_view securePort = "3001";
 constexpr std::string_view plainPort = "3000";
 constexpr std::string_view registrationID = "register_0";
+constexpr std::string_view foregroundAppUri =
+    "ssap://com.webos.applicationManager/getForegroundAppInfo";
 constexpr std::string_view pointerSocketUri =
     "ssap://com.webos.service.networkinput/getPointerInputSocket";
 
@@ -27,6 +29,7 @@ constexpr Duration dialTimeout = 5s;  // for both ports together
 constexpr Duration handshakeTimeout = 5s;
 constexpr Duration promptTimeout = 60s;
 constexpr Duration replyTimeout = 10s;
+constexpr Duration appTimeout = 3s;  // leaves time to turn the TV off
 // A call that has waited this long for its turn gives up, so that calls don't pile up at a stalled
 // TV.
 constexpr Duration turnTimeout = 15s;
@@ -170,9 +173,11 @@ Result<void> Client::connect(const Context& context, const Context& patience) {
     if (!secure) {
         const Error failure(Format("lgwebos: {}: {}", access->IP, opened.error()), opened.error(),
                             Error(ErrUnreachable));
-        // With a pin, the plain port would give our key to a host that can't show the certificate.
-        if (pin.Fingerprint().empty()) opened = openPort("ws", plainPort);
+        if (Is(failure, ErrCertificateChanged)) return failure;
+        opened = openPort("ws", plainPort);
         if (!opened) return failure;
+        // A host that can't show the pinned certificate must not get our key.
+        if (!pin.Fingerprint().empty()) return ErrNotEncrypted;
     }
     socket = *std::move(opened);
 
@@ -181,9 +186,10 @@ Result<void> Client::connect(const Context& context, const Context& patience) {
         hangUp();
         return issued.error();
     }
-    if (!issued->empty() && *issued != access->Token) {
-        access.Learn([&](Access& known) { known.Token = *issued; });
-    }
+    const bool isNewKey = !issued->empty() && *issued != access->Token;
+    // One that doesn't know the saved key may be another TV at this address.
+    if (!isNewKey || access->Token.empty()) driver::tv::LearnMAC(access);
+    if (isNewKey) access.Learn([&](Access& known) { known.Token = *issued; });
     if (secure && pin.Learn()) {
         access.Learn([&](Access& known) { known.Fingerprint = pin.Fingerprint(); });
     }
@@ -235,7 +241,11 @@ void Client::hangUp() {
 Result<bool> IsOn(const Context& context, Client& client) {
     const auto reply =
         client.Request(context, "ssap://com.webos.service.tvpower/power/getPowerState");
-    if (!reply && Is(reply.error(), ErrRefused)) return true;  // a TV that refuses is on
+    if (!reply && Is(reply.error(), ErrRefused)) {
+        // TVs of 2016 and 2017. Those that are off have an app without a name in the foreground.
+        const auto app = client.Request(Scope(context, appTimeout), foregroundAppUri);
+        return !app || (*app)["appId"] != Value("");
+    }
     if (!reply) return reply.error();
     const auto& state = (*reply)["state"].Text();
     constexpr std::string_view whileOn[] = {"", "Active", "Screen Saver", "Screen Off"};
@@ -258,8 +268,7 @@ Result<Sound> ReadSound(const Context& context, Client& client) {
 }
 
 Result<std::string> ForegroundApp(const Context& context, Client& client) {
-    TRY(const auto reply,
-        client.Request(context, "ssap://com.webos.applicationManager/getForegroundAppInfo"));
+    TRY(const auto reply, client.Request(context, foregroundAppUri));
     return reply["appId"].Text();
 }
 

@@ -19,6 +19,8 @@ inline constexpr ErrorKind ErrUnreachable{"lgwebos: the TV can't be reached"};  
 inline constexpr ErrorKind ErrRefused{"lgwebos: the TV refused"};
 inline constexpr ErrorKind ErrCertificateChanged{
     "the TV's certificate changed; add the TV again to accept the new one"};
+inline constexpr ErrorKind ErrNotEncrypted{
+    "lgwebos: the TV no longer offers TLS; add the TV again to accept that"};
 
 using driver::tv::Access;
 

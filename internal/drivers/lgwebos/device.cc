@@ -48,7 +48,7 @@ constexpr tv::KeyCode keys[] = {
 // The TV may be on, but refuses us until it is added again.
 bool isRefusal(const Error& error) {
     return Is(error, ErrNotPaired) || Is(error, ErrNotAccepted) || Is(error, ErrPairingRefused) ||
-           Is(error, ErrCertificateChanged);
+           Is(error, ErrCertificateChanged) || Is(error, ErrNotEncrypted);
 }
 
 hap::ServicePtr newInputSource(size_t number) {

@@ -23,7 +23,7 @@ Result<void> add(const Call& call, const World& world, const Account& typed) {
     TRY(const auto saved, Link(Scope(call.Ctx, addTimeout), world, typed));
     call.Say(Format("saved {}; restart tarnwel-server -bridge to show it in Home",
                     saved.NameOr("the TV")));
-    const auto doubt = driver::tv::DoubtMAC(saved.MAC, saved.IP);
+    const auto doubt = driver::tv::DoubtMAC(world, Accounts, saved);
     if (!doubt.empty()) call.Say(doubt);
     return {};
 }
@@ -79,7 +79,7 @@ std::vector<cards::Integration> makeCards(const World& world) {
                 Link(context, world,
                      {{.IP = form.Get("ip"), .MAC = form.Get("mac")}, form.Get("name")}));
             return cards::StepResult{.Found = {saved.NameOr("LG TV") + " (Television)"},
-                                     .Note = driver::tv::DoubtMAC(saved.MAC, saved.IP)};
+                                     .Note = driver::tv::DoubtMAC(world, Accounts, saved)};
         },
         .Status = Accounts.Status(
             world, count, "Adding the same TV again pairs it again and updates its address."),

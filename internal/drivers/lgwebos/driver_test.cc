@@ -66,12 +66,10 @@ private:
     kit::WebSocketServer server;
 };
 
-std::string saved(std::string_view key, std::string_view fingerprint = "",
-                  std::string_view mac = "a8-23-fe-01-02-03") {
-    return Format(R"({{"lgwebos":[{{"id":"a823fe010203","ip":"127.0.0.1","mac":"{}")"
+std::string saved(std::string_view key, std::string_view fingerprint = "") {
+    return Format(R"({{"lgwebos":[{{"id":"a823fe010203","ip":"127.0.0.1","mac":"a8-23-fe-01-02-03")"
                   R"(,"client_key":"{}"{}}}]}})",
-                  mac, key,
-                  fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
+                  key, fingerprint.empty() ? "" : Format(R"(,"fingerprint":"{}")", fingerprint));
 }
 
 class LG : public testing::Test {
@@ -115,17 +113,18 @@ TEST_F(LG, AddingAgainPairsAgainAndPinsTheCertificate) {
     EXPECT_EQ(tv.Heard.Text(), "register null\n");
     EXPECT_EQ(home.AccountsText(), saved("k2", kit::ServerFingerprint));
 
-    // The hardware address was mistyped. Home goes on knowing the TV by it.
+    // Another TV, which will get its own address later. Makers put one certificate into all.
     EXPECT_EQ(home.Run({"add", "-ip=127.0.0.1", "-mac=a8:23:fe:01:02:04"}),
               "choose Accept on the TV's screen\n"
               "saved the TV; restart tarnwel-server -bridge to show it in Home\n");
-    EXPECT_EQ(home.AccountsText(), saved("k2", kit::ServerFingerprint, "a8:23:fe:01:02:04"));
 
     tv.Answer("register", R"("type":"error","error":"403 declined")");
     EXPECT_EQ(home.Run({"add", "-ip=127.0.0.1", "-mac=00:00:00:00:00:01"}),
               "choose Accept on the TV's screen\nerror: the TV's prompt wasn't accepted; try again "
               "and choose Accept on the TV");
-    EXPECT_EQ(home.Run({"list"}), "LG TV  127.0.0.1  a8:23:fe:01:02:04  paired\n");
+    EXPECT_EQ(home.Run({"list"}),
+              "LG TV  127.0.0.1  a8-23-fe-01-02-03  paired\n"
+              "LG TV  127.0.0.1  a8:23:fe:01:02:04  paired\n");
 }
 
 TEST_F(LG, ARefusalKeepsTheConnectionAndSilenceEndsIt) {
@@ -212,21 +211,27 @@ TEST_F(LG, Writes) {
 
 // In standby the request would turn the TV on.
 TEST_F(LG, OffIsSentOnlyToATVThatIsOn) {
-    const std::tuple<const char*, const char*, size_t> cases[] = {
-        {R"("payload":{"state":"Active Standby"})", "0", 0},
-        {R"("payload":{"state":"Suspend"})", "0", 0},
-        {R"("payload":{"state":"Screen Saver"})", "1", 1},
-        {R"("payload":{"state":"Screen Off"})", "1", 1},
-        {R"("type":"error","error":"404 no such service")", "1", 1},
+    constexpr auto refusal = R"("type":"error","error":"404 no such service")";
+    constexpr auto noApp = R"("payload":{"appId":""})";
+    const std::tuple<const char*, const char*, const char*, size_t> cases[] = {
+        {R"("payload":{"state":"Active Standby"})", noApp, "0", 0},
+        {R"("payload":{"state":"Suspend"})", noApp, "0", 0},
+        {R"("payload":{"state":"Screen Saver"})", noApp, "1", 1},
+        {R"("payload":{"state":"Screen Off"})", noApp, "1", 1},
+        {refusal, noApp, "0", 0},
+        {refusal, R"("payload":{"appId":"com.webos.app.hdmi1"})", "1", 1},
+        {refusal, R"("payload":{})", "1", 1},
+        {refusal, refusal, "1", 1},
     };
-    for (const auto& [state, shown, sent] : cases) {
+    for (const auto& [state, app, shown, sent] : cases) {
         fakeTV tv(3000, Security::Plain);
         start(saved("k2"));
+        tv.Answer("getForegroundAppInfo", app);
         tv.Answer("getPowerState", state);  // by its own remote
         EXPECT_EQ(write(power, 0), "ok");
-        EXPECT_EQ(tv.Heard.Count("turnOff"), sent) << state;
+        EXPECT_EQ(tv.Heard.Count("turnOff"), sent) << state << app;
         start(saved("k2"));
-        EXPECT_EQ(read(power), shown) << state;
+        EXPECT_EQ(read(power), shown) << state << app;
     }
 }
 
@@ -331,7 +336,8 @@ TEST_F(LG, ATVThatIsAddedAgainAtAnotherAddressWorksAtOnce) {
 
 TEST_F(LG, WithAPinOnlyTheTVGetsTheKey) {
     const fakeTV plain(3000, Security::Plain);
-    startWithout(saved("k1", "00"));
+    start(saved("k1", "00"));
+    EXPECT_EQ(status().Err, ErrNotEncrypted.Text);
 
     const fakeTV impostor(3001, Security::Tls);
     start(saved("k1", "00"));

@@ -16,20 +16,19 @@ Result<void> Check(Account& tv) {
 Result<Account> Link(const driver::World& world, const driver::tv::Account& typed) {
     Account account{typed};
     TRY(Check(account));
-    TRY(const auto list, Accounts.Load(world));
-    for (const auto& saved : list) {
-        if (net::MAC(Trim(saved.MAC)) != account.MAC) continue;
-        account.Token = saved.Token;
-    }
+    TRY(auto list, Accounts.Load(world));
+    const auto saved = driver::tv::Find(list, account);
+    if (saved != list.end()) account.Token = saved->Token;
     return driver::tv::Save(world, Accounts, account);
 }
 
 Result<std::string> Introduce(const Context& context, const driver::World& world, Account linked) {
     Remote remote(linked);
     TRY(static_cast<Access&>(linked), remote.Knock(context));
-    TRY(driver::tv::Save(world, Accounts, linked));
     const auto status = ReadStatus(context, *world.NewClient(WebOptions()), linked.IP);
-    return driver::tv::DoubtMAC(linked.MAC, linked.IP, status ? status->MAC : "");
+    if (status && !status->MAC.empty()) linked.ShownMACs.push_back(status->MAC);
+    TRY(driver::tv::Save(world, Accounts, linked));
+    return driver::tv::DoubtMAC(world, Accounts, linked);
 }
 
 }  // namespace tarnwel::samsungtv

@@ -27,6 +27,7 @@ constexpr Duration promptTimeout = 30s;
 constexpr Duration pressTimeout = 10s;  // with a token; a phone waits no longer
 constexpr Duration keepTime = 30s;      // for a connection, after the last key
 constexpr Duration maxSilence = 3s;     // then the TV has vanished, and keys would be lost
+constexpr Duration releaseTimeout = 1s;
 constexpr Duration webTimeout = 3s;
 constexpr size_t maxStatusSize = 64 << 10;
 
@@ -96,13 +97,14 @@ public:
           }) {}
     ~channel() { conn->Close(); }
 
-    // A TV that goes off while its key is held may close the connection before the release.
+    // A key that is never released makes the TV deaf to its own remote. A TV that goes off while its
+    // key is held may close the connection before the release.
     Result<void> Press(const Context& context, std::string_view key, Duration holding) {
         if (holding == Duration::zero()) return send(context, "Click", key);
         TRY(send(context, "Press", key));
-        TRY(Sleep(context, holding));
-        (void)send(context, "Release", key);
-        return {};
+        const auto held = Sleep(context, holding);
+        (void)send(Scope(context.Detached(), releaseTimeout), "Release", key);
+        return held;
     }
 
 private:
@@ -162,6 +164,7 @@ Result<std::unique_ptr<Remote::channel>> Remote::open(const Context& context) {
     if (pin.Learn()) {
         access.Learn([&](Access& known) { known.Fingerprint = pin.Fingerprint(); });
     }
+    driver::tv::LearnMAC(access);
     return std::make_unique<channel>(context, std::move(conn));
 }
 

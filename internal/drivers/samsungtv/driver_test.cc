@@ -48,10 +48,9 @@ std::string saved(std::string_view token, std::string_view fingerprint = "",
 
 class Samsung : public testing::Test {
 protected:
-    std::string submit() {
+    std::string submit(const std::string& mac = "AA-BB-CC-DD-EE-FF") {
         return kit::CardFlow(home.Card("samsungtv"))
-            .Submit(Context::Root(home.Clock),
-                    {{"ip", " 127.0.0.1 "}, {"mac", "AA-BB-CC-DD-EE-FF"}});
+            .Submit(Context::Root(home.Clock), {{"ip", " 127.0.0.1 "}, {"mac", mac}});
     }
     std::string write(iid which, int value) const {
         return kit::WriteCharacteristic(*home.Running.Accessories[0], which, value);
@@ -176,6 +175,18 @@ TEST_F(Samsung, AFrameGoesOffWhenTheKeyIsHeld) {
     EXPECT_TRUE(tv.heard.Await(R"("Cmd":"Release","DataOfCmd":"KEY_POWER")"));
 }
 
+// Otherwise the TV's own remote may do nothing.
+TEST_F(Samsung, AHeldKeyIsReleasedAlsoWhenTheProgramStops) {
+    const fakeTV tv(allows);
+    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"FrameTVSupport":"true"}})"));
+    home.SetAccounts(saved("t+2"));
+    ASSERT_EQ(home.Start(), "ok");
+    const Thread phone("phone", [&] { EXPECT_EQ(write(power, 0), "-70402"); });
+    EXPECT_TRUE(tv.heard.Await(R"("Cmd":"Press","DataOfCmd":"KEY_POWER")"));
+    home.Life->Cancel();
+    EXPECT_TRUE(tv.heard.Await(R"("Cmd":"Release","DataOfCmd":"KEY_POWER")"));
+}
+
 TEST_F(Samsung, ATVThatIgnoresWakeUpsGetsThePowerKeyOnce) {
     const fakeTV tv(allows);
     home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"PowerState":"standby"}})"));
@@ -186,7 +197,7 @@ TEST_F(Samsung, ATVThatIgnoresWakeUpsGetsThePowerKeyOnce) {
         home.Clock.AwaitTimer(2s);
         home.Clock.Advance(2s);
     };
-    for (int polls = 0; polls < 3; polls++) {
+    for (int polls = 0; polls < 5; polls++) {
         EXPECT_EQ(tv.heard.Text(), "") << "the wake-up may still work";
         poll();
     }
@@ -198,17 +209,16 @@ TEST_F(Samsung, ATVThatIgnoresWakeUpsGetsThePowerKeyOnce) {
 TEST_F(Samsung, AMistypedHardwareAddressIsCorrectedByAddingTheTVAgain) {
     const fakeTV tv(allows);
     home.SetAccounts(saved("t1", kit::ServerFingerprint, "aa:bb:cc:dd:ee:00"));
-    home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"wifiMac":"AA:BB:CC:DD:EE:FF"}})"));
-    EXPECT_EQ(submit(), "found: [Samsung TV]");
-    EXPECT_EQ(home.AccountsText(),  // Home goes on knowing it by its ID
-              Format(R"({{"samsungtv":[{{"id":"aabbccddee00","ip":"127.0.0.1",)"
-                     R"("mac":"aa:bb:cc:dd:ee:ff","token":"t+2","fingerprint":"{}"}}]}})",
-                     kit::ServerFingerprint));
-
     home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"wifiMac":"AA:BB:CC:DD:EE:11"}})"));
     EXPECT_EQ(submit(),
               "found: [Samsung TV] | note: The TV's MAC address seems to be aa:bb:cc:dd:ee:11, not "
               "aa:bb:cc:dd:ee:ff. If Home can't turn the TV on, add it again with that one.");
+    EXPECT_EQ(submit("aa:bb:cc:dd:ee:11"), "found: [Samsung TV]");
+    // Home goes on knowing it by its ID. The first one, with the same certificate, is another TV.
+    EXPECT_EQ(
+        home.Run({"list"}),
+        "Samsung TV\t127.0.0.1\taa:bb:cc:dd:ee:00\nSamsung TV\t127.0.0.1\taa:bb:cc:dd:ee:11\n");
+    EXPECT_TRUE(home.AccountsText().find(R"({"id":"aabbccddeeff",)") != std::string::npos);
 }
 
 TEST_F(Samsung, AnotherSavedTVAtItsAddressIsNotTakenForIt) {
