@@ -21,6 +21,7 @@ constexpr size_t hashSize = 32;
 constexpr size_t headSize = hashSize + AesBlockSize;
 constexpr size_t maxAnswerSize = 65536;
 constexpr auto pauseAfterChange = 1s;
+constexpr auto timeToAnswer = 10s;  // at what may be its new address
 constexpr int64_t rpcRefused = -32001;
 constexpr int64_t rpcBusy = -32002;
 
@@ -146,13 +147,23 @@ Result<Bytes> ReadAnswer(std::string_view text) {
 }
 
 Tunnel::Tunnel(const driver::World& world, driver::SavedAccess<Access> known)
-    : newClient(world.NewClient), access(std::move(known)), pin(access->Pin, ErrCertChanged) {}
+    : world(world), access(std::move(known)), pin(access->Pin, ErrCertChanged) {}
 
-void Tunnel::Relocate() {
+// Behind a Wi-Fi repeater, other devices have the same hardware address. So an address counts only
+// once the controller has answered there.
+void Tunnel::Relocate(const Context& context, const std::string& serial) {
     takeNewerAccess();
-    const auto found = IPForMAC(net::ARP(), access->MAC, access->Address);
-    if (found.empty() || found == access->Address) return;
-    access.Learn([&](Access& to) { to.Address = found; });
+    auto table = net::ARP();
+    for (;;) {
+        auto to = *access;
+        to.Address = IPForMAC(table, to.MAC, access->Address);
+        if (to.Address.empty() || to.Address == access->Address) return;
+        Tunnel there(world, to);
+        if (Client(there, Scope(context, timeToAnswer)).ReadSerial() == serial) {
+            return access.Learn([&](Access& saved) { saved.Address = to.Address; });
+        }
+        std::erase_if(table, [&](const auto& tried) { return tried.IP.Text() == to.Address; });
+    }
 }
 
 Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
@@ -202,7 +213,7 @@ Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
 Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteView body) {
     TRY(auto host, CheckAddress(to.Address));
     if (driver::IsIP(host) && host.find(':') != host.npos) host = Format("[{}]", host);
-    if (!web) web = newClient(webOptions(pin.Trust()));
+    if (!web) web = world.NewClient(webOptions(pin.Trust()));
     const http::ClientRequest request{
         .Method = "POST",
         .Url = Format("{}://{}/stick", to.Scheme, host),

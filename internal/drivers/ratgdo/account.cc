@@ -46,6 +46,15 @@ Result<BoardInfo> probe(const Context& context, const driver::World& world, Acco
     return Error("no ratgdo garage door answers at " + board.Host);
 }
 
+// The saved record, or a new one.
+Account& placeOf(std::vector<Account>& saved, const Account& board, bool byHost) {
+    for (auto& old : saved) {
+        if (old.Host == board.Host && (byHost || old.MAC == board.MAC)) return old;
+    }
+    const bool isShared = byHost && std::ranges::count(saved, board.MAC, &Account::MAC) > 0;
+    return driver::RecordOf(saved, board.Host, isShared ? "" : board.MAC);
+}
+
 }  // namespace
 
 void Describe(json::Fields& fields, Account& account) {
@@ -60,6 +69,18 @@ void Describe(json::Fields& fields, Account& account) {
     fields("features", account.Features, json::OmitEmpty);
 }
 
+bool OthersAnswer(const Context& context, const driver::World& world, std::string_view host) {
+    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
+    const auto isSaved = [&](const std::string& mac) {
+        return std::ranges::count(saved, mac, &Account::MAC) > 0;
+    };
+    return std::ranges::all_of(saved, [&](const Account& board) {
+        if (board.Host == host) return true;
+        const Client other(world, board.Host, board.Login);
+        return other.Confirm(context, board.MAC, isSaved).has_value();
+    });
+}
+
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
                      std::string_view name, const Login& login) {
     Account fresh{.Name = std::string(Trim(name)),
@@ -67,12 +88,13 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
     TRY(fresh.Host, driver::CheckHost(host, "type the ratgdo's IP address"));
     TRY(const auto info, probe(context, world, fresh));
     fresh.MAC = net::MAC(info.MAC);
+    const bool byHost = fresh.MAC.empty() && OthersAnswer(context, world, fresh.Host);
     if (fresh.MAC.empty()) fresh.MAC = driver::NeighborMAC(fresh.Host);
     fresh.Firmware = info.Firmware;
     fresh.Features = info.Features;
 
     TRY(Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        auto& place = driver::RecordOf(saved, fresh.Host, fresh.MAC);
+        auto& place = placeOf(saved, fresh, byHost);
         fresh.ID = place.ID;
         if (fresh.Name.empty()) fresh.Name = place.Name;
         if (fresh.Firmware.empty()) fresh.Firmware = place.Firmware;

@@ -262,21 +262,25 @@ Error Client::Events(const Context& context, const OnState& onState) const {
 
 // The connection has refreshed the network's hardware address for this host. Behind some repeaters
 // it isn't the board's own, so the board's report counts more; older firmware has none.
-Result<void> Client::Confirm(const Context& context, const std::string& mac) const {
+Result<void> Client::Confirm(const Context& context, const std::string& mac,
+                             const std::function<bool(const std::string& seen)>& isOthers) const {
     const Scope limited(context, probeTimeout);
     Scope listening(limited);
     BoardInfo info;
     std::string found;
     bool heard = false;
+    bool door = false;
     const auto why = Events(listening, [&](const EntityState& report) {
         heard = true;
-        if (found == mac) return;
+        door = door || report.Kind() == kind::Door;
+        if (!found.empty() && found == mac) return;
         learn(info, report);
         const bool told = !info.MAC.empty();
         found = told ? net::MAC(info.MAC) : driver::NeighborMAC(host);
         listening.SetLimit(told || found == mac ? 0ms : afterLastEvent);
     });
     if (!heard) return why;
+    if (door && info.MAC.empty() && !isOthers(found)) return {};
     return driver::CheckIdentity(mac, found);
 }
 

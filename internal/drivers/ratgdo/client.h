@@ -96,8 +96,10 @@ public:
                          std::string_view action) const;
     // Reads the event stream, which begins with the state of every entity. Returns why it ended.
     Error Events(const Context& context, const OnState& onState) const;
-    // Fails with driver::ErrStranger if the board has another hardware address.
-    Result<void> Confirm(const Context& context, const std::string& mac) const;
+    // Fails with driver::ErrStranger if the board tells another hardware address. If a garage door
+    // tells none, `isOthers` decides about the one that the network shows.
+    Result<void> Confirm(const Context& context, const std::string& mac,
+                         const std::function<bool(const std::string& seen)>& isOthers) const;
     // Listens until the board has reported everything. Fails unless it has a door.
     Result<BoardInfo> Probe(const Context& context) const;
     bool AsksForDigest() const;

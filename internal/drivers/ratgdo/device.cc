@@ -32,6 +32,7 @@ constexpr hap::FlagMaker obstructionDetected{.Type = hap::characteristic::Obstru
 
 Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
+      world(env),
       account(std::move(saved)),
       client(env, account.Host, account.Login, [this] { return checkNeighbor(); }),
       logf(env.Logf),
@@ -162,7 +163,11 @@ Result<void> Device::checkNeighbor() {
 }
 
 Result<void> Device::identify(const Context& context) {
-    auto confirmed = account.MAC.empty() ? Result<void>() : client.Confirm(context, account.MAC);
+    const auto isOthers = [&](const std::string&) {
+        return !OthersAnswer(context, world, account.Host);
+    };
+    auto confirmed =
+        account.MAC.empty() ? Result<void>() : client.Confirm(context, account.MAC, isOthers);
     const auto seen = driver::NeighborMAC(account.Host);
     const MutexLock lock(mutex);
     if (confirmed) neighbor = seen;

@@ -38,6 +38,7 @@ private:
     void showLock(const std::string& state);
 
     const Context life;
+    const driver::World world;
     const Account account;
     const Client client;
     const Logf logf;
