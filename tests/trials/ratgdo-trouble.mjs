@@ -1,7 +1,7 @@
 // ratgdo boards that fail.
 
 import { assert, eventually, trial } from "../trial.mjs";
-import { forAll, noResponse, received } from "../trial/driver.mjs";
+import { forAll, noResponse, received, visit } from "../trial/driver.mjs";
 import { startBoard } from "../trial/ratgdo.mjs";
 import { startRepeater } from "../trial/repeater.mjs";
 
@@ -71,4 +71,33 @@ trial("boards that don't tell their hardware address aren't mixed up by a Wi-Fi 
     await give(left, right.address);
     for (const address of addresses) await add(address);
     assert.deepEqual(saved(), [`Left at ${right.address}`, `Right at ${left.address}`]);
+});
+
+trial("a board whose new firmware wants Basic in place of Digest is added again; another device at its address isn't", async home => {
+    const [barn, other] = ["barn", "other"].map(name => home.host(name));
+    const login = { user: "admin", password: "door:word" };
+    const { fake } = await startBoard(home, "Barn", { ...login, digest: true });
+    const box = home.box({ hurry: true });
+    await box.command(["ratgdo", "add", "-host", barn.address, "-user", login.user], { input: `${login.password}\n` });
+    await box.start("-bridge");
+    const door = await (await home.homekit(box)).find("Garage Door", "32");
+    const obeys = target => eventually(() => door.write(target).then(() => true, () => false));
+    await obeys(open);
+    const addAgain = async () => (await (await visit(box, "/add/ratgdo")).submit({ host: barn.address, ...login })).error;
+    const giveAddress = async (from, to) => {
+        await from.run(["ip", "address", "del", `${barn.address}/24`, "dev", "eth0"]);
+        await to.run(["ip", "address", "add", `${barn.address}/24`, "dev", "eth0"]);
+        await box.host.run(["ip", "neighbour", "flush", "all"]);
+    };
+    await fake.stop();
+    await giveAddress(barn, other);
+    const stranger = await startBoard(home, "Other", login);
+    await eventually(async () => /the web password in the clear.* add it again/.test((await visit(box, "/")).text));
+    assert.match(await addAgain(), /the network doesn't show the ratgdo's hardware address there/);
+    assert.deepEqual(await received(stranger.fake, "stream"), []);
+
+    await giveAddress(other, barn);
+    await startBoard(home, "Barn", login);
+    assert.equal(await addAgain(), "");
+    await obeys(closed);
 });

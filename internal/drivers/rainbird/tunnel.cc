@@ -1,6 +1,7 @@
 #include "internal/drivers/rainbird/tunnel.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "base/text.h"
 #include "base/wait.h"
@@ -10,6 +11,7 @@
 #include "platform/crypto/hash.h"
 #include "platform/crypto/random.h"
 #include "platform/json/record.h"
+#include "platform/system/error.h"
 
 namespace tarnwel::rainbird {
 namespace {
@@ -73,6 +75,15 @@ Error unreachable(const Error& cause) {
               "the WiFi module"
             : ErrUnreachable.Text;
     return {Format("{}: {}", what, cause), cause, ErrUnreachable};
+}
+
+// For a controller that has served HTTPS. That may have been another one with the same password.
+Error withAdvice(const Error& failure, const std::string& address) {
+    const auto* const cause = As<system::Failure>(failure);
+    if (cause == nullptr || cause->Number != ECONNREFUSED) return failure;
+    return {Format("rainbird: {} no longer takes HTTPS; if that lasts, add the controller again",
+                   address),
+            failure};
 }
 
 http::ClientOptions webOptions(tls::Trust trust) {
@@ -201,7 +212,7 @@ Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
         // Where nobody takes HTTPS either, the controller hasn't moved to it. It is away.
         if (second || !Is(second.error(), http::ErrNotSent)) answer = second;
     }
-    if (!answer) return answer.error();
+    if (!answer) return to.Pin.empty() ? answer.error() : withAdvice(answer.error(), to.Address);
 
     TRY(const auto text, Open(to.Password, AsBytes(*answer)));
     auto reply = ReadAnswer(text);

@@ -10,16 +10,25 @@
 namespace tarnwel::ratgdo {
 namespace {
 
-Login savedLogin(const driver::World& world, const std::string& host) {
+Account savedAt(const driver::World& world, const std::string& host) {
     for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
-        if (account.Host == host) return account.Login;
+        if (account.Host == host) return account;
     }
     return {};
 }
 
+// Whether the network shows the board's own hardware address. That of a Wi-Fi repeater proves
+// nothing: other devices have it, too.
+bool isSeen(const Account& board) {
+    const auto has = [&](const net::Neighbor& one) { return one.IP.Is4() && one.MAC == board.MAC; };
+    return !board.MAC.empty() && driver::NeighborMAC(board.Host) == board.MAC &&
+           std::ranges::count_if(net::ARP(), has) <= 1;
+}
+
 // Stores the login that worked in `board`.
 Result<BoardInfo> probe(const Context& context, const driver::World& world, Account& board) {
-    const auto saved = savedLogin(world, board.Host);
+    const auto known = savedAt(world, board.Host);
+    auto saved = known.Login;
     const auto ask = [&] {
         board.Login.Digest = saved.Digest;
         const Client client(world, board.Host, board.Login);
@@ -33,14 +42,20 @@ Result<BoardInfo> probe(const Context& context, const driver::World& world, Acco
         board.Login = saved;
         info = ask();
     }
+    // New firmware may do without Digest. A typed password doesn't prove who answers.
+    if (!info && Is(info.error(), ErrInClear) && isSeen(known)) {
+        saved.Digest = false;
+        info = ask();
+    }
     if (info) return info;
     if (Is(info.error(), ErrPassword)) {
         return Error("the ratgdo wants its web password; type it and try again");
     }
     if (Is(info.error(), ErrInClear)) {
         return Errorf(
-            "whoever answers at {} wants the ratgdo's password in the clear, which the "
-            "ratgdo never did. If that is right, remove the ratgdo first",
+            "whoever answers at {} wants the ratgdo's password in the clear, which the ratgdo "
+            "never did, and the network doesn't show the ratgdo's hardware address there. If it is "
+            "the ratgdo, remove it first",
             board.Host);
     }
     return Error("no ratgdo garage door answers at " + board.Host);

@@ -200,6 +200,7 @@ Client::Client(const driver::World& world, std::string host, ratgdo::Login login
                std::function<Result<void>()> mayCommand)
     : host(std::move(host)),
       login(std::move(login)),
+      needsDigest(this->login.Digest),
       web(world.NewClient(webOptions())),
       commands(world.NewClient(webOptions(std::move(mayCommand)))) {}
 
@@ -228,9 +229,15 @@ auto Client::ask(const std::string& method, const std::string& path, const Send&
 
 Result<void> Client::accept(std::string_view asked) const {
     const MutexLock lock(mutex);
-    if (!isDigest(asked) && (login.Digest || isDigest(challenge))) return ErrInClear;
+    if (!isDigest(asked) && (needsDigest || isDigest(challenge))) return ErrInClear;
     challenge = asked.empty() ? "Basic" : asked;
     return {};
+}
+
+void Client::ForgetDigest() {
+    const MutexLock lock(mutex);
+    needsDigest = false;
+    challenge.clear();
 }
 
 bool Client::AsksForDigest() const {

@@ -18,7 +18,8 @@ namespace tarnwel::ratgdo {
 inline constexpr ErrorKind ErrPassword{"ratgdo: the board wants its web password"};
 // Any device in the network could ask so. See Login::Digest.
 inline constexpr ErrorKind ErrInClear{
-    "ratgdo: whoever answers wants the web password in the clear, which the board never did"};
+    "ratgdo: whoever answers wants the web password in the clear, which the board never did; if "
+    "its firmware is new, add it again"};
 
 // What a person has set for the board's web server. Both texts are empty if it asks for nothing.
 struct Login {
@@ -103,6 +104,7 @@ public:
     // Listens until the board has reported everything. Fails unless it has a door.
     Result<BoardInfo> Probe(const Context& context) const;
     bool AsksForDigest() const;
+    void ForgetDigest();  // the board may ask for Basic from now on
 
 private:
     http::ClientRequest request(std::string method, const std::string& path) const;
@@ -115,6 +117,7 @@ private:
     const std::string host;
     const ratgdo::Login login;
     mutable Mutex mutex;
+    bool needsDigest GUARDED_BY(mutex);
     mutable std::string challenge GUARDED_BY(mutex);  // the board's last one
     const std::unique_ptr<http::Client> web;
     const std::unique_ptr<http::Client> commands;

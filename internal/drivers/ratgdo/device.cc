@@ -28,6 +28,9 @@ constexpr hap::EnumMaker targetDoorState{
     .Type = hap::characteristic::TargetDoorState, .Perms = hap::ReadWriteNotify, .Initial = closed};
 constexpr hap::FlagMaker obstructionDetected{.Type = hap::characteristic::ObstructionDetected};
 
+// What holds for the login at a new address doesn't hold for whoever is at the old one.
+std::pair<std::string, std::string> placeOf(const Account& board) { return {board.ID, board.Host}; }
+
 }  // namespace
 
 Device::Device(const driver::Env& env, Account saved)
@@ -43,7 +46,7 @@ Device::Device(const driver::Env& env, Account saved)
       lockCur(hap::LockCurrentState()),
       lockTarget(env.Ctx.Time(), hap::LockTargetState(), driver::Hold::DevicePatience),
       motion(hap::MotionDetected()),
-      login(env, Accounts, account, &Account::ID, &Account::Login),
+      login(env, Accounts, account, placeOf, &Account::Login),
       doubtOver(life.Time(), [this] { believeOpen(); }) {
     target.Char->OnWrite = [this](const hap::Value& value) {
         return moveDoor(value.WholeOr() == open);
@@ -137,6 +140,8 @@ void Device::Run(const Context& context, const driver::Report& report) {
 }
 
 Error Device::follow(const Context& context, const std::function<void()>& heard) {
+    // Somebody may have added the board again, since it does without Digest now.
+    if (login.Renew() && !login->Digest) client.ForgetDigest();
     TRY(identify(context));
     bool first = true;
     const auto onState = [&](const EntityState& state) {

@@ -40,7 +40,7 @@ private:
     const Context life;
     const driver::World world;
     const Account account;
-    const Client client;
+    Client client;
     const Logf logf;
 
     // The accessory has only the features that the board had when it was added.
