@@ -15,7 +15,8 @@ constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::
 
 constexpr Duration restOfScene = std::chrono::seconds(3);
 constexpr Duration untilOpenerIsReached = std::chrono::seconds(10);
-constexpr Duration maxDoubt = std::chrono::seconds(30);  // later the board may have started again
+constexpr Duration timeToRestart = std::chrono::seconds(3);  // the board needs longer
+constexpr Duration maxPause = std::chrono::seconds(30);
 
 constexpr ErrorKind errNewNeighbor{"the hardware address at its IP address has changed"};
 
@@ -154,7 +155,7 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
     };
     auto why = client.Events(context, onState);
     const MutexLock lock(showing);
-    inDoubt = false;
+    if (std::exchange(inDoubt, false)) doubtPaused = life.Time().Now().Mono;
     return why;
 }
 
@@ -198,14 +199,16 @@ void Device::apply(const EntityState& report, bool isFirst) {
 
 // A board that has just started says "open" until it has reached the opener. So when the first word
 // of a connection is that a closed door is open, it counts only if it lasts. That may take several
-// connections, if all are short.
+// connections, if all are short. Pauses in which the board may have started again don't count.
 void Device::hearDoor(DoorState state, bool isFirst) {
     const MutexLock lock(showing);
     if (state != DoorState::Open) {
         inDoubt = false;
     } else if (isFirst && current->IsKnown() && current->Value().WholeOr() == closed) {
         const auto now = life.Time().Now().Mono;
-        if (!doubtBegan || now - *doubtBegan > maxDoubt) doubtBegan = now;
+        const auto pause = now - doubtPaused;
+        if (doubtBegan && pause > timeToRestart) *doubtBegan += pause;
+        if (!doubtBegan || pause > maxPause) doubtBegan = now;
         const auto rest = *doubtBegan + untilOpenerIsReached - now;
         inDoubt = rest > Duration();
         if (inDoubt) doubtOver.Set(rest);

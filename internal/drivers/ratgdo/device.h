@@ -69,6 +69,7 @@ private:
     Mutex showing;
     bool inDoubt GUARDED_BY(showing) = false;
     std::optional<MonoTime> doubtBegan GUARDED_BY(showing);  // maybe in an earlier connection
+    MonoTime doubtPaused GUARDED_BY(showing);                // at the end of that
     Timer doubtOver;
 };
 
