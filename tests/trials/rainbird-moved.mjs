@@ -3,6 +3,7 @@
 import { assert, trial } from "../trial.mjs";
 import { noResponse } from "../trial/driver.mjs";
 import { startController } from "../trial/rainbird.mjs";
+import { startRepeater } from "../trial/repeater.mjs";
 
 const running = { zone: 1, seconds: 600 };  // so that it is polled often
 const savedBy = box => box.load("bridge/accounts.json").rainbird[0];
@@ -45,4 +46,31 @@ async function move(home, name, to, heir) {
 trial("one that moved is found by its hardware address, also when another has taken its place", async home => {
     const heir = await startController(home, "Heir", { serial: "00000000000000FF", running });
     await Promise.all([move(home, "gone", "192.168.77.201"), move(home, "ousted", "192.168.77.202", heir)]);
+});
+
+trial("behind a Wi-Fi repeater it isn't taken for a tablet there", async home => {
+    const lawn = await startController(home, "Garden", { running });
+    const tablet = await home.host("tablet").fake("denon");
+    const [from, to] = [lawn.host.address, "192.168.77.203"];
+    const box = home.box({ hurry: true });
+    const repeater = await startRepeater(home, box);
+    await repeater.take(from);
+    await repeater.take(home.host("tablet").address);
+    await box.command(["rainbird", "add", "-addr", from, "-scheme", "http"], { input: `${lawn.account.password}\n` });
+    await box.start("-bridge");
+    const active = await (await home.homekit(box)).find("Sprinkler", "active", "Zone 1");
+    await active.becomes(1);
+
+    await lawn.host.run(["ip", "address", "del", `${from}/24`, "dev", "eth0"]);
+    await repeater.release(from);
+    await tablet.heard({ connected: 80 });
+    await box.logged(/No Response/);
+    assert.equal(savedBy(box).address, from);
+
+    await lawn.host.run(["ip", "address", "add", `${to}/24`, "dev", "eth0"]);
+    await repeater.take(to);
+    await box.logged(/Rain Bird .*: answering again/);
+    assert.equal(savedBy(box).address, to);
+    await active.write(0);
+    await lawn.fake.heard({ sip: "4200" });
 });

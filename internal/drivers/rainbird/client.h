@@ -87,8 +87,9 @@ public:
     // Returns the reply. A command that fails may still have been carried out; see MayRepeat.
     virtual Result<Bytes> Sip(const Context& context, ByteView command) = 0;
     virtual std::string Address() const = 0;
-    // Looks where a controller that no longer answers at its address is now.
-    virtual void Relocate() {}
+    // Looks where the controller with this serial number, which no longer answers at its address, is
+    // now.
+    virtual void Relocate(const Context&, const std::string& /*serial*/) {}
 };
 
 // The commands of a controller, for calls under one context. It has no state and never retries.

@@ -116,7 +116,7 @@ bool Controller::relocate(const Context& context) {
     const auto mine = turns.Take(context);
     if (!mine) return false;
     const auto old = link.Address();
-    link.Relocate();
+    link.Relocate(context, CurrentInfo().Serial);
     if (link.Address() == old) return false;
     On.Logf("rainbird: controller moved to " + link.Address());
     return true;

@@ -30,7 +30,7 @@ public:
         const MutexLock lock(mutex);
         return address;
     }
-    void Relocate() override {
+    void Relocate(const Context&, const std::string&) override {
         const auto found = Search ? Search() : "";
         const MutexLock lock(mutex);
         if (!found.empty()) address = found;

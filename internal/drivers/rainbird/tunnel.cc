@@ -1,6 +1,7 @@
 #include "internal/drivers/rainbird/tunnel.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "base/text.h"
 #include "base/wait.h"
@@ -10,6 +11,7 @@
 #include "platform/crypto/hash.h"
 #include "platform/crypto/random.h"
 #include "platform/json/record.h"
+#include "platform/system/error.h"
 
 namespace tarnwel::rainbird {
 namespace {
@@ -21,6 +23,7 @@ constexpr size_t hashSize = 32;
 constexpr size_t headSize = hashSize + AesBlockSize;
 constexpr size_t maxAnswerSize = 65536;
 constexpr auto pauseAfterChange = 1s;
+constexpr auto timeToAnswer = 10s;  // at what may be its new address
 constexpr int64_t rpcRefused = -32001;
 constexpr int64_t rpcBusy = -32002;
 
@@ -72,6 +75,15 @@ Error unreachable(const Error& cause) {
               "the WiFi module"
             : ErrUnreachable.Text;
     return {Format("{}: {}", what, cause), cause, ErrUnreachable};
+}
+
+// For a controller that has served HTTPS. That may have been another one with the same password.
+Error withAdvice(const Error& failure, const std::string& address) {
+    const auto* const cause = As<system::Failure>(failure);
+    if (cause == nullptr || cause->Number != ECONNREFUSED) return failure;
+    return {Format("rainbird: {} no longer takes HTTPS; if that lasts, add the controller again",
+                   address),
+            failure};
 }
 
 http::ClientOptions webOptions(tls::Trust trust) {
@@ -146,13 +158,23 @@ Result<Bytes> ReadAnswer(std::string_view text) {
 }
 
 Tunnel::Tunnel(const driver::World& world, driver::SavedAccess<Access> known)
-    : newClient(world.NewClient), access(std::move(known)), pin(access->Pin, ErrCertChanged) {}
+    : world(world), access(std::move(known)), pin(access->Pin, ErrCertChanged) {}
 
-void Tunnel::Relocate() {
+// Behind a Wi-Fi repeater, other devices have the same hardware address. So an address counts only
+// once the controller has answered there.
+void Tunnel::Relocate(const Context& context, const std::string& serial) {
     takeNewerAccess();
-    const auto found = IPForMAC(net::ARP(), access->MAC, access->Address);
-    if (found.empty() || found == access->Address) return;
-    access.Learn([&](Access& to) { to.Address = found; });
+    auto table = net::ARP();
+    for (;;) {
+        auto to = *access;
+        to.Address = IPForMAC(table, to.MAC, access->Address);
+        if (to.Address.empty() || to.Address == access->Address) return;
+        Tunnel there(world, to);
+        if (Client(there, Scope(context, timeToAnswer)).ReadSerial() == serial) {
+            return access.Learn([&](Access& saved) { saved.Address = to.Address; });
+        }
+        std::erase_if(table, [&](const auto& tried) { return tried.IP.Text() == to.Address; });
+    }
 }
 
 Result<Bytes> Tunnel::Sip(const Context& context, ByteView command) {
@@ -190,7 +212,7 @@ Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
         // Where nobody takes HTTPS either, the controller hasn't moved to it. It is away.
         if (second || !Is(second.error(), http::ErrNotSent)) answer = second;
     }
-    if (!answer) return answer.error();
+    if (!answer) return to.Pin.empty() ? answer.error() : withAdvice(answer.error(), to.Address);
 
     TRY(const auto text, Open(to.Password, AsBytes(*answer)));
     auto reply = ReadAnswer(text);
@@ -202,7 +224,7 @@ Result<Bytes> Tunnel::exchange(const Context& context, ByteView command) {
 Result<std::string> Tunnel::post(const Context& context, const Access& to, ByteView body) {
     TRY(auto host, CheckAddress(to.Address));
     if (driver::IsIP(host) && host.find(':') != host.npos) host = Format("[{}]", host);
-    if (!web) web = newClient(webOptions(pin.Trust()));
+    if (!web) web = world.NewClient(webOptions(pin.Trust()));
     const http::ClientRequest request{
         .Method = "POST",
         .Url = Format("{}://{}/stick", to.Scheme, host),

@@ -61,7 +61,7 @@ public:
 
     Result<Bytes> Sip(const Context& context, ByteView command) override;
     std::string Address() const override { return access->Address; }
-    void Relocate() override;
+    void Relocate(const Context& context, const std::string& serial) override;
 
     const Access& Current() const { return *access; }  // with what has been learned
 
@@ -71,7 +71,7 @@ private:
     bool takeNewerAccess();
     void learn(const std::string& scheme);
 
-    const decltype(driver::World::NewClient) newClient;
+    const driver::World world;
     driver::SavedAccess<Access> access;
     tls::Pin pin;
     std::unique_ptr<http::Client> web;

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "internal/drivers/rainbird/driver.h"
+#include "platform/system/error.h"
 #include "tests/kit/driver/driver.h"
 #include "tests/kit/octets.h"
 
@@ -117,7 +118,7 @@ TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
     };
     std::string certificate = "abc";
     home.Web.Handle("https://", [&](const auto&, const auto&) -> Result<http::Response> {
-        if (certificate.empty()) return Error("refused");
+        if (certificate.empty()) return system::Failed("connect", ECONNREFUSED);
         TRY(trust.Check({Copy(AsBytes(certificate))}));
         return sealed(acknowledged);
     });
@@ -132,7 +133,8 @@ TEST(Tunnel, PinsTheFirstCertificateAndNeverFallsBackFromHttps) {
     saved.Pin = "ae448ac86c4e8e4dec645729708ef41873ae79c6dff84eff73360989487f08e5";
     EXPECT_TRUE(tunnel.Sip(context, Bytes{2})) << "it was added again";
     certificate = "";
-    EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})), "rainbird: unreachable: refused");
+    EXPECT_EQ(kit::Show(tunnel.Sip(context, Bytes{2})),
+              "rainbird: 10.0.0.7 no longer takes HTTPS; if that lasts, add the controller again");
     EXPECT_EQ(home.Web.Requests().size(), 5U);
 }
 

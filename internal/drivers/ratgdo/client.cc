@@ -200,6 +200,7 @@ Client::Client(const driver::World& world, std::string host, ratgdo::Login login
                std::function<Result<void>()> mayCommand)
     : host(std::move(host)),
       login(std::move(login)),
+      needsDigest(this->login.Digest),
       web(world.NewClient(webOptions())),
       commands(world.NewClient(webOptions(std::move(mayCommand)))) {}
 
@@ -228,9 +229,15 @@ auto Client::ask(const std::string& method, const std::string& path, const Send&
 
 Result<void> Client::accept(std::string_view asked) const {
     const MutexLock lock(mutex);
-    if (!isDigest(asked) && (login.Digest || isDigest(challenge))) return ErrInClear;
+    if (!isDigest(asked) && (needsDigest || isDigest(challenge))) return ErrInClear;
     challenge = asked.empty() ? "Basic" : asked;
     return {};
+}
+
+void Client::ForgetDigest() {
+    const MutexLock lock(mutex);
+    needsDigest = false;
+    challenge.clear();
 }
 
 bool Client::AsksForDigest() const {
@@ -262,21 +269,25 @@ Error Client::Events(const Context& context, const OnState& onState) const {
 
 // The connection has refreshed the network's hardware address for this host. Behind some repeaters
 // it isn't the board's own, so the board's report counts more; older firmware has none.
-Result<void> Client::Confirm(const Context& context, const std::string& mac) const {
+Result<void> Client::Confirm(const Context& context, const std::string& mac,
+                             const std::function<bool(const std::string& seen)>& isOthers) const {
     const Scope limited(context, probeTimeout);
     Scope listening(limited);
     BoardInfo info;
     std::string found;
     bool heard = false;
+    bool door = false;
     const auto why = Events(listening, [&](const EntityState& report) {
         heard = true;
-        if (found == mac) return;
+        door = door || report.Kind() == kind::Door;
+        if (!found.empty() && found == mac) return;
         learn(info, report);
         const bool told = !info.MAC.empty();
         found = told ? net::MAC(info.MAC) : driver::NeighborMAC(host);
         listening.SetLimit(told || found == mac ? 0ms : afterLastEvent);
     });
     if (!heard) return why;
+    if (door && info.MAC.empty() && !isOthers(found)) return {};
     return driver::CheckIdentity(mac, found);
 }
 

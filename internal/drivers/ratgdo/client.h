@@ -18,7 +18,8 @@ namespace tarnwel::ratgdo {
 inline constexpr ErrorKind ErrPassword{"ratgdo: the board wants its web password"};
 // Any device in the network could ask so. See Login::Digest.
 inline constexpr ErrorKind ErrInClear{
-    "ratgdo: whoever answers wants the web password in the clear, which the board never did"};
+    "ratgdo: whoever answers wants the web password in the clear, which the board never did; if "
+    "its firmware is new, add it again"};
 
 // What a person has set for the board's web server. Both texts are empty if it asks for nothing.
 struct Login {
@@ -96,11 +97,14 @@ public:
                          std::string_view action) const;
     // Reads the event stream, which begins with the state of every entity. Returns why it ended.
     Error Events(const Context& context, const OnState& onState) const;
-    // Fails with driver::ErrStranger if the board has another hardware address.
-    Result<void> Confirm(const Context& context, const std::string& mac) const;
+    // Fails with driver::ErrStranger if the board tells another hardware address. If a garage door
+    // tells none, `isOthers` decides about the one that the network shows.
+    Result<void> Confirm(const Context& context, const std::string& mac,
+                         const std::function<bool(const std::string& seen)>& isOthers) const;
     // Listens until the board has reported everything. Fails unless it has a door.
     Result<BoardInfo> Probe(const Context& context) const;
     bool AsksForDigest() const;
+    void ForgetDigest();  // the board may ask for Basic from now on
 
 private:
     http::ClientRequest request(std::string method, const std::string& path) const;
@@ -113,6 +117,7 @@ private:
     const std::string host;
     const ratgdo::Login login;
     mutable Mutex mutex;
+    bool needsDigest GUARDED_BY(mutex);
     mutable std::string challenge GUARDED_BY(mutex);  // the board's last one
     const std::unique_ptr<http::Client> web;
     const std::unique_ptr<http::Client> commands;

@@ -15,7 +15,8 @@ constexpr Backoff::Rule pauseRule{.First = std::chrono::seconds(1), .Max = std::
 
 constexpr Duration restOfScene = std::chrono::seconds(3);
 constexpr Duration untilOpenerIsReached = std::chrono::seconds(10);
-constexpr Duration maxDoubt = std::chrono::seconds(30);  // later the board may have started again
+constexpr Duration timeToRestart = std::chrono::seconds(3);  // the board needs longer
+constexpr Duration maxPause = std::chrono::seconds(30);
 
 constexpr ErrorKind errNewNeighbor{"the hardware address at its IP address has changed"};
 
@@ -28,10 +29,14 @@ constexpr hap::EnumMaker targetDoorState{
     .Type = hap::characteristic::TargetDoorState, .Perms = hap::ReadWriteNotify, .Initial = closed};
 constexpr hap::FlagMaker obstructionDetected{.Type = hap::characteristic::ObstructionDetected};
 
+// What holds for the login at a new address doesn't hold for whoever is at the old one.
+std::pair<std::string, std::string> placeOf(const Account& board) { return {board.ID, board.Host}; }
+
 }  // namespace
 
 Device::Device(const driver::Env& env, Account saved)
     : life(env.Ctx),
+      world(env),
       account(std::move(saved)),
       client(env, account.Host, account.Login, [this] { return checkNeighbor(); }),
       logf(env.Logf),
@@ -42,7 +47,7 @@ Device::Device(const driver::Env& env, Account saved)
       lockCur(hap::LockCurrentState()),
       lockTarget(env.Ctx.Time(), hap::LockTargetState(), driver::Hold::DevicePatience),
       motion(hap::MotionDetected()),
-      login(env, Accounts, account, &Account::ID, &Account::Login),
+      login(env, Accounts, account, placeOf, &Account::Login),
       doubtOver(life.Time(), [this] { believeOpen(); }) {
     target.Char->OnWrite = [this](const hap::Value& value) {
         return moveDoor(value.WholeOr() == open);
@@ -136,6 +141,8 @@ void Device::Run(const Context& context, const driver::Report& report) {
 }
 
 Error Device::follow(const Context& context, const std::function<void()>& heard) {
+    // Somebody may have added the board again, since it does without Digest now.
+    if (login.Renew() && !login->Digest) client.ForgetDigest();
     TRY(identify(context));
     bool first = true;
     const auto onState = [&](const EntityState& state) {
@@ -148,7 +155,7 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
     };
     auto why = client.Events(context, onState);
     const MutexLock lock(showing);
-    inDoubt = false;
+    if (std::exchange(inDoubt, false)) doubtPaused = life.Time().Now().Mono;
     return why;
 }
 
@@ -162,7 +169,11 @@ Result<void> Device::checkNeighbor() {
 }
 
 Result<void> Device::identify(const Context& context) {
-    auto confirmed = account.MAC.empty() ? Result<void>() : client.Confirm(context, account.MAC);
+    const auto isOthers = [&](const std::string&) {
+        return !OthersAnswer(context, world, account.Host);
+    };
+    auto confirmed =
+        account.MAC.empty() ? Result<void>() : client.Confirm(context, account.MAC, isOthers);
     const auto seen = driver::NeighborMAC(account.Host);
     const MutexLock lock(mutex);
     if (confirmed) neighbor = seen;
@@ -188,14 +199,16 @@ void Device::apply(const EntityState& report, bool isFirst) {
 
 // A board that has just started says "open" until it has reached the opener. So when the first word
 // of a connection is that a closed door is open, it counts only if it lasts. That may take several
-// connections, if all are short.
+// connections, if all are short. Pauses in which the board may have started again don't count.
 void Device::hearDoor(DoorState state, bool isFirst) {
     const MutexLock lock(showing);
     if (state != DoorState::Open) {
         inDoubt = false;
     } else if (isFirst && current->IsKnown() && current->Value().WholeOr() == closed) {
         const auto now = life.Time().Now().Mono;
-        if (!doubtBegan || now - *doubtBegan > maxDoubt) doubtBegan = now;
+        const auto pause = now - doubtPaused;
+        if (doubtBegan && pause > timeToRestart) *doubtBegan += pause;
+        if (!doubtBegan || pause > maxPause) doubtBegan = now;
         const auto rest = *doubtBegan + untilOpenerIsReached - now;
         inDoubt = rest > Duration();
         if (inDoubt) doubtOver.Set(rest);

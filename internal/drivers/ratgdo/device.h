@@ -38,8 +38,9 @@ private:
     void showLock(const std::string& state);
 
     const Context life;
+    const driver::World world;
     const Account account;
-    const Client client;
+    Client client;
     const Logf logf;
 
     // The accessory has only the features that the board had when it was added.
@@ -68,6 +69,7 @@ private:
     Mutex showing;
     bool inDoubt GUARDED_BY(showing) = false;
     std::optional<MonoTime> doubtBegan GUARDED_BY(showing);  // maybe in an earlier connection
+    MonoTime doubtPaused GUARDED_BY(showing);                // at the end of that
     Timer doubtOver;
 };
 

@@ -163,6 +163,20 @@ TEST_F(Ratgdo, ADoorThatWasOpenedMeanwhileIsOpenThoughAllConnectionsAreShort) {
     EXPECT_GE(home.Clock.Now().Mono - begin, 10s);
 }
 
+TEST_F(Ratgdo, ABoardThatStartsAgainAndAgainDoesntOpenAClosedDoor) {
+    after(state(R"("id":"cover-door","state":"CLOSED")"));
+    home.Web.Handle("http://[::1]/events", [&](const auto&, const auto&) {
+        home.Clock.Advance(4s);  // it has had no power
+        return Reply(state(R"("id":"cover-door","state":"OPEN")"));
+    });
+    EXPECT_TRUE(kit::Eventually([&] {
+        home.Clock.AwaitTimer(1s);
+        home.Clock.Advance(1s);
+        return home.Web.Requests().size() >= 8;
+    }));
+    EXPECT_TRUE(kit::ValuesText(*home.Running.Accessories.at(0)).starts_with("33=1 34=1"));
+}
+
 TEST_F(Ratgdo, ATapDuringMotionStopsTheDoor) {
     after(
         state(R"("id":"cover-door","name_id":"cover/Garage Door","current_operation":"CLOSING")"));
