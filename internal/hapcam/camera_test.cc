@@ -141,12 +141,14 @@ TEST_F(Pictures, HomeAndARecordingWaitThreeSecondsForTheOneOfAnEvent) {
         clock.AwaitTimer(3s);
         clock.Advance(3s);
         phone.Join();
+        EXPECT_EQ(snapshot(), before) << "the next request doesn't wait again";
 
         Thread recording("recording", [&] {
             camera->awaitPicture(patient);
             EXPECT_EQ(camera->Taken(), clock.Now().Wall);
         });
         offer(ring);
+        recording.Join();
         EXPECT_EQ(snapshot(), ring);
     }
 }
