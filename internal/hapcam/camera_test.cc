@@ -135,13 +135,14 @@ TEST_F(Pictures, HomeAndARecordingWaitThreeSecondsForTheOneOfAnEvent) {
     for (const char* ring : {"one rings", "another rings"}) {
         const auto before = snapshot();
         camera->FetchPicture();
-        Thread phone("phone", [&] {
+        const auto ask = [&] {
             EXPECT_EQ(AsText(camera->Snapshot(Context::Root(clock)).value()), before);
-        });
+        };
+        Thread phone("phone", ask);
         clock.AwaitTimer(3s);
         clock.Advance(3s);
         phone.Join();
-        EXPECT_EQ(snapshot(), before) << "the next request doesn't wait again";
+        ask();  // doesn't wait again, so nobody need move the clock
 
         Thread recording("recording", [&] {
             camera->awaitPicture(patient);
