@@ -220,12 +220,10 @@ Result<Bytes> Camera::Snapshot(const Context& context) {
 
 void Camera::PictureChanged() { parts->pictures.markStale(); }
 
-void Camera::FetchPicture() {
-    if (parts->picturesAllowed()) {
-        parts->pictures.fetchNext();
-    } else {
-        parts->pictures.markStale();
-    }
+bool Camera::FetchPicture() {
+    const bool allowed = parts->picturesAllowed();
+    allowed ? parts->pictures.fetchNext() : parts->pictures.markStale();
+    return allowed;
 }
 
 WallTime Camera::Taken() const { return parts->pictures.taken(); }

@@ -68,10 +68,10 @@ public:
     // to 15 s, or returns the last error during the back-off after a failure.
     Result<Bytes> Snapshot(const Context& context);
     void PictureChanged();  // marks the cached picture as stale and ends any back-off
-    // The same, and fetches the new one at once, to show who is there. For up to 3 s Snapshot waits
-    // for it, and so does a recording that is about to begin, if the camera gives no picture while it
-    // streams.
-    void FetchPicture();
+    // The same, and fetches the new one at once, to show who is there. Snapshot waits for it until
+    // 3 s after the first call. A recording that is about to begin waits for up to 3 s, too, if the
+    // camera gives no picture while it streams. False if Home allows no pictures: none is fetched.
+    bool FetchPicture();
     WallTime Taken() const;               // the time of the cached picture; zero without one
     void SetSnapshotLife(Duration life);  // how long a picture is fresh; 0 is the default of 10 s
 

@@ -135,18 +135,21 @@ TEST_F(Pictures, HomeAndARecordingWaitThreeSecondsForTheOneOfAnEvent) {
     for (const char* ring : {"one rings", "another rings"}) {
         const auto before = snapshot();
         camera->FetchPicture();
-        Thread phone("phone", [&] {
+        const auto ask = [&] {
             EXPECT_EQ(AsText(camera->Snapshot(Context::Root(clock)).value()), before);
-        });
+        };
+        Thread phone("phone", ask);
         clock.AwaitTimer(3s);
         clock.Advance(3s);
         phone.Join();
+        ask();  // doesn't wait again, so nobody need move the clock
 
         Thread recording("recording", [&] {
             camera->awaitPicture(patient);
             EXPECT_EQ(camera->Taken(), clock.Now().Wall);
         });
         offer(ring);
+        recording.Join();
         EXPECT_EQ(snapshot(), ring);
     }
 }

@@ -34,7 +34,8 @@ snapshotCache::~snapshotCache() { life.Cancel(); }
 
 Result<TimedPicture> snapshotCache::get(const Context& context, bool keepStale) {
     const MutexLock lock(mutex);
-    awaitFetch(context);
+    if (!waitEnd) waitEnd = core.clock.Now().Mono + maxWaitForNext;
+    awaitFetch(context, *waitEnd - core.clock.Now().Mono);
     const auto now = core.clock.Now().Mono;
     if (!picture.JPEG.empty()) {
         const bool stale = !fetchedAt || now - *fetchedAt >= freshFor;
@@ -61,17 +62,17 @@ void snapshotCache::fetchNext() {
     makeStale();
     startFetch();
     awaited = fetching;
+    waitEnd.reset();
 }
 
 void snapshotCache::awaitNext(const Context& context) {
     const MutexLock lock(mutex);
-    awaitFetch(context);
+    awaitFetch(context, maxWaitForNext);
 }
 
-void snapshotCache::awaitFetch(const Context& context) {
+void snapshotCache::awaitFetch(const Context& context, Duration limit) {
     if (!awaited) return;
-    fetchEnded.Wait(Scope(context, maxWaitForNext), mutex,
-                    [&]() REQUIRES(mutex) { return !awaited; });
+    fetchEnded.Wait(Scope(context, limit), mutex, [&]() REQUIRES(mutex) { return !awaited; });
 }
 
 void snapshotCache::makeStale() {

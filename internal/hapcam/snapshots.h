@@ -18,7 +18,9 @@ public:
     explicit snapshotCache(const cameraCore& core);
     ~snapshotCache();
 
-    // With `keepStale` it fetches only if there is no picture. First it does the same as `awaitNext`.
+    // With `keepStale` it fetches only if there is no picture. First it waits up to 3 s while
+    // `fetchNext` fetches. All callers share this wait: a phone asks several times before it starts
+    // a live view.
     Result<TimedPicture> get(const Context& context, bool keepStale);
     void markStale();
     void fetchNext();                        // marks it as stale, and fetches the next one at once
@@ -29,7 +31,7 @@ public:
 private:
     void makeStale() REQUIRES(mutex);
     void startFetch() REQUIRES(mutex);
-    void awaitFetch(const Context& context) REQUIRES(mutex);
+    void awaitFetch(const Context& context, Duration limit) REQUIRES(mutex);
     void fetch();
     // Both return the line to log, if any.
     std::string keep(TimedPicture fetched, const Moment& now) REQUIRES(mutex);
@@ -43,7 +45,8 @@ private:
     bool fetching GUARDED_BY(mutex) = false;
     bool outdated GUARDED_BY(mutex) = false;  // marked as stale since the running fetch began
     bool awaited GUARDED_BY(mutex) = false;  // until the fetch for the latest `fetchNext` has ended
-    uint64_t fetches GUARDED_BY(mutex) = 0;  // completed ones
+    std::optional<MonoTime> waitEnd GUARDED_BY(mutex);  // of `get`; none before its first caller
+    uint64_t fetches GUARDED_BY(mutex) = 0;             // completed ones
 
     TimedPicture picture GUARDED_BY(mutex);               // empty until a fetch succeeds
     std::optional<MonoTime> fetchedAt GUARDED_BY(mutex);  // none: the picture is stale

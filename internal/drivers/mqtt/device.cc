@@ -118,8 +118,17 @@ Device::Device(Clock& clock, Publisher& publisher, Thing described, Logf logf)
         });
     }
     if (brightness) {
+        auto& level = *brightness->Char;
         onWrite(*brightness, !thing.GetBrightness.empty(),
                 [this](const hap::Value& to) { return setBrightness(to.WholeOr()); });
+        level.OnWrite = [this, &level, send = level.OnWrite](
+                            const hap::Value& to,
+                            const hap::Session& writer) -> Result<hap::Value> {
+            // A brightness would turn on the lamp that the same request has just turned off.
+            const bool staysOff = writer.AlsoWrites(*state.Char) == hap::Value(false) &&
+                                  state.Char->Value() == hap::Value(false);
+            return staysOff ? level.Value() : send(to);
+        };
     }
 }
 

@@ -139,6 +139,36 @@ TEST(Device, Writes) {
     EXPECT_EQ(watched.Published, "");
 }
 
+// A lamp that gets a brightness turns on.
+TEST(Device, OffAndABrightnessInOneRequestLeaveItOff) {
+    const struct {
+        std::vector<std::pair<int, hap::Value>> request;  // 0: whether it is on, 1: its brightness
+        const char* published;
+        const char* values;
+    } cases[] = {
+        {{{0, false}, {1, 40}}, "power=false ", "18=false 19=100"},
+        {{{1, 40}, {0, false}}, "level=40 power=false ", "18=false 19=40"},
+        {{{0, true}, {1, 40}}, "power=true level=40 ", "18=true 19=40"},
+        {{{1, 40}}, "level=40 ", "18=true 19=40"},
+    };
+    for (const auto& c : cases) {
+        bench lamp({.Name = "Lamp", .Type = "lightbulb", .Set = "power", .SetBrightness = "level"});
+        lamp.Write(18, true);
+        lamp.Published.clear();
+        const auto& accessory = *lamp.Device->Accessory();
+        const auto bulb = accessory.Service(hap::service::Lightbulb);
+        const std::array parts = {bulb->Char(hap::characteristic::On),
+                                  bulb->Char(hap::characteristic::Brightness)};
+        hap::Session phone;
+        for (const auto& [part, value] : c.request) phone.Request.push_back({&*parts[part], value});
+        for (const auto& [part, value] : c.request) {
+            EXPECT_TRUE(hap::WriteAsController(accessory, *parts[part], value, phone));
+        }
+        EXPECT_EQ(lamp.Published, c.published);
+        EXPECT_EQ(lamp.Values(), c.values);
+    }
+}
+
 TEST(Device, ALampIsThereWithItsBrokerAndASensorOnceItReports) {
     using enum hap::Presence;
     const bench lamp({.Name = "Lamp", .Type = "lightbulb", .Get = "g", .Set = "s"});

@@ -134,7 +134,8 @@ void CameraAccessory::Event(const PushEvent& event) {
     // To show who came. A battery camera already records the motion by itself and gives no picture,
     // so our recording would only begin later.
     if (!isMotion || !event.Snapshot.empty() || source.PicturesWhileStreaming()) {
-        camera->FetchPicture();
+        // Home has the camera off, and is not to see later what happened meanwhile.
+        if (!camera->FetchPicture()) source.ShowNext("");
     }
     if (isMotion) return motion.Detect(motionHold);
 

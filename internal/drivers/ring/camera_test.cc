@@ -112,6 +112,20 @@ TEST_F(RingCamera, ShowsAnEventsPictureEvenWhenSnapshotsAreBlocked) {
     }
 }
 
+TEST_F(RingCamera, NeverShowsWhatHappenedWhileHomeHadItOff) {
+    auto& camera = start(R"(,"settings":{"motion_detection_enabled":false})");
+    home.Web.Answer(fake::API + "/clients_api/snapshots/uuid?uuid=u", Reply("one"));
+    const auto services = camera.Services().value();
+    const auto operating =
+        std::ranges::find(services, hap::service::CameraOperatingMode, &hap::Service::Type);
+    const auto active = (*operating)->Char(hap::characteristic::HomeKitCameraActive);
+    ASSERT_TRUE(active->OnWrite(hap::Value(0)));
+    camera.Event({.Snapshot = "u:1"});
+    ASSERT_TRUE(active->OnWrite(hap::Value(1)));
+    EXPECT_EQ(fake::Said(camera.Picture(Context::Root(home.Clock))),
+              "ring: motion detection is off, which stops snapshots");
+}
+
 TEST_F(RingCamera, ALostSessionRegistersTheTokenWithBackOff) {
     home.Web.Answer(fake::API + "/clients_api/session", Reply("{}"));
     home.Web.Answer(fake::API + "/clients_api/device", Reply("Session not found for h", 404));

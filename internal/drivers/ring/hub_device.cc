@@ -369,6 +369,13 @@ void HubDevice::Update() {
     accessory->Answered();
 }
 
+bool HubDevice::Missed() {
+    const MutexLock lock(updating);
+    if (location.Reported(item.ID)) return false;
+    accessory->Disconnected();
+    return true;
+}
+
 Result<void> HubDevice::write(const Binding& to, const hap::Value& value) {
     if (!location.Reported(item.ID)) return hap::Fail(hap::Status::Unreachable);
     const auto written = to.Held->Write(value);

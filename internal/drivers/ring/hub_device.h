@@ -32,6 +32,8 @@ public:
     const hap::AccessoryPtr& Accessory() const { return accessory; }
 
     void Update();  // shows the location's latest document, and whether the device is there
+    // A minute has passed. Returns whether its hub hasn't reported it on the current socket.
+    bool Missed();
 
 private:
     HubDevice(Item item, Location& location, std::vector<Binding> tied, const Context& life,

@@ -54,9 +54,15 @@ Result<hap::AccessoryPtr> Login::add(const Item& item, hap::IDSource& ids) {
 Result<hap::AccessoryPtr> Login::addToHub(const Item& item, hap::IDSource& ids) {
     auto& at = sites[item.Location];
     if (!at.location) {
-        at.location = std::make_unique<Location>(*client, item.Location, [&at] {
-            for (const auto& device : at.devices) device->Update();
-        });
+        at.location = std::make_unique<Location>(
+            *client, item.Location,
+            [&at] {
+                for (const auto& device : at.devices) device->Update();
+            },
+            [&at] {
+                return std::ranges::count_if(
+                           at.devices, [](const auto& device) { return device->Missed(); }) > 0;
+            });
     }
     TRY(auto device, HubDevice::New(item, *at.location, ids, life, cloud.Logf));
     return at.devices.emplace_back(std::move(device))->Accessory();

@@ -362,6 +362,50 @@ TEST(HubDevices, AreThereOnceTheirHubHasListedThemOnThisSocket) {
     }
 }
 
+// From now on the cloud names this hub, or none.
+void nameHub(rig& at, const std::string& uuid) {
+    const auto hub = R"({"kind":"beams_bridge_v1","uuid":")" + uuid + "\"}";
+    at.web.Answer(
+        fake::AppAPI + "/api/v1/clap/tickets",
+        Reply(R"({"host":"h","ticket":"t","assets":[)" + (uuid.empty() ? "" : hub) + "]}"));
+}
+
+TEST(HubDevices, AreAwayMinutesAfterTheirHubHasLostItsPower) {
+    for (const std::string other : {"", "bridge"}) {
+        rig at({"lock"});
+        at.Connect();
+        at.List(R"("locked":"locked")");
+        nameHub(at, other);
+        at.hub.HangUp();
+        ASSERT_TRUE(at.IsAwaited());
+        const auto lost = at.clock.Now().Mono;
+        at.clock.AwaitTimer(5s);
+        at.clock.Advance(5s);
+        if (!other.empty()) at.hub.Accept();
+        EXPECT_TRUE(kit::Eventually([&] {
+            at.clock.Advance(1s);
+            if (!other.empty()) at.hub.Sync();  // this one answers
+            return !at.Accessory().Reachable();
+        })) << other;
+        EXPECT_GT(at.clock.Now().Mono - lost, 1min) << other;
+    }
+}
+
+TEST(HubDevices, AreBackWithTheirHubThoughAnotherHasKeptTheSocketOpen) {
+    rig at({"lock"});
+    nameHub(at, "bridge");
+    at.Start();
+    at.hub.Accept();
+    at.hub.Next();
+    at.hub.Tell(R"({"msg":{"msg":"DeviceInfoDocGetList","src":"bridge","body":[]}})");
+    nameHub(at, "hub");
+    at.clock.AwaitTimer(60s);
+    at.clock.Advance(60s);
+    while (at.hub.Next().find(R"("dst":"hub")") == std::string::npos) continue;
+    at.hub.Send(rig::ListOf(R"("locked":"locked")"));
+    EXPECT_TRUE(at.Becomes("18=1 19=1 33=100 34=2 35=0"));
+}
+
 TEST(HubDevices, TheProgramsStopSaysNothingAboutThem) {
     rig at({"contact"});
     at.Connect();

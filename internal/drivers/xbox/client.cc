@@ -21,7 +21,6 @@ constexpr uint16_t clientType = 3;
 
 constexpr ErrorKind errShort{"xbox: short discovery response"};
 
-constexpr int powerOnPackets = 3;
 constexpr size_t maxDatagramSize = 2048;
 constexpr auto repeatPeriod = std::chrono::milliseconds(300);  // a datagram may get lost
 
@@ -130,8 +129,6 @@ Result<void> PowerOn(const Context& context, std::string_view address, std::stri
     TRY(const auto to, dial(context, address));
     const auto packet = powerOnPacket(liveID);
     TRY(to.send(packet));
-    // A starting console may refuse a packet, which makes the next send fail.
-    for (int i = 1; i < powerOnPackets; i++) (void)to.send(packet);
     // A sleeping console may not answer ARP, so that only broadcasts reach it. Other consoles
     // ignore them: the Live ID isn't theirs.
     (void)net::Broadcast(packet, to.console);

@@ -28,7 +28,7 @@ Result<Discovery> ParseDiscovery(ByteView datagram);
 // Waits until the context ends. If that is a timeout, it fails with ErrNoAnswer.
 Result<Discovery> Discover(const Context& context, std::string_view address);
 
-// Success means only that the packets were sent.
+// Success means only that the packet was sent.
 Result<void> PowerOn(const Context& context, std::string_view address, std::string_view liveID);
 
 }  // namespace tarnwel::xbox

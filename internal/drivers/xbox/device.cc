@@ -14,6 +14,8 @@ namespace tv = driver::tv;
 
 constexpr Duration discoveryTimeout = 1s;
 constexpr Duration powerOnTimeout = 3s;
+constexpr int powerOnRepeats = 4;  // a sleeping console may miss the first packets
+constexpr Duration powerOnPause = 500ms;
 constexpr Duration stateLifetime = 5s;
 constexpr Duration startTime = 30s;
 constexpr Duration askPeriod = 30s;
@@ -72,6 +74,11 @@ Result<void> Device::write(int64_t active) {
     const MutexLock lock(mutex);
     startsUntil = life.Time().Now().Mono + startTime;
     remember(true);
+    repeats.Start("xbox power on", [this] {
+        for (int i = 0; i < powerOnRepeats && Sleep(life, powerOnPause); i++) {
+            (void)PowerOn(Scope(life, powerOnTimeout), account.Address, account.ID);
+        }
+    });
     return {};
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/mutex.h"
+#include "base/threads.h"
 #include "homekit/hap/builder.h"
 #include "internal/driver/kit/poll.h"
 #include "internal/drivers/xbox/account.h"
@@ -32,6 +33,8 @@ private:
     bool answered GUARDED_BY(mutex) = false;  // at least once
     MonoTime knownUntil GUARDED_BY(mutex) = MonoTime::min();
     MonoTime startsUntil GUARDED_BY(mutex) = MonoTime::min();  // silence means nothing before
+
+    Threads repeats;  // send the power-on packet again
 };
 
 }  // namespace tarnwel::xbox

@@ -85,6 +85,10 @@ protected:
         for (const auto& one : answers) EXPECT_TRUE(socket->Send(kit::FromHex(one), came.From));
         return Hex(ByteView(buffer).first(came.Length));
     }
+    void passHalfASecond() {
+        home.Clock.AwaitTimer(500ms);
+        home.Clock.Advance(500ms);
+    }
 
     kit::DriverHome home{Driver()};
     std::unique_ptr<net::UdpSocket> socket =
@@ -109,7 +113,8 @@ TEST_F(Console, IsAskedAtMostEveryFiveSeconds) {
     EXPECT_EQ(write(0), "-70404");
     EXPECT_EQ(write(1), "ok");
     EXPECT_EQ(read(), "1");
-    for (int i = 0; i < 3; i++) {
+    for (int i = 0; i < 5; i++) {
+        if (i > 0) passHalfASecond();
         auto heard = hear();
         while (heard.starts_with("dd00")) heard = hear();  // the last question, repeated
         EXPECT_EQ(heard, "dd020013000000104644303031323334353637383941424300");
@@ -126,6 +131,7 @@ TEST_F(Console, IsNotOffAfterALostDatagramOrWhileItStarts) {
     EXPECT_EQ(read(), "1");
 
     EXPECT_EQ(write(1), "ok");
+    for (int i = 0; i < 4; i++) passHalfASecond();
     const auto readAfter = [&](Duration time) {
         home.Clock.Advance(time);
         const Thread clock("clock", [&] {
@@ -134,7 +140,7 @@ TEST_F(Console, IsNotOffAfterALostDatagramOrWhileItStarts) {
         });
         return read();
     };
-    EXPECT_EQ(readAfter(8s), "1");
+    EXPECT_EQ(readAfter(6s), "1");
     EXPECT_EQ(readAfter(22s), "0");
 }
 

@@ -46,8 +46,9 @@ struct Location::socket {
     std::set<uint32_t> unanswered;  // commands; guarded by the location's mutex
 };
 
-Location::Location(Client& client, std::string id, std::function<void()> changed)
-    : client(client), id(std::move(id)), changed(std::move(changed)) {}
+Location::Location(Client& client, std::string id, std::function<void()> changed,
+                   std::function<bool()> missed)
+    : client(client), id(std::move(id)), changed(std::move(changed)), missed(std::move(missed)) {}
 
 void Location::Run(const Context& context, const Logf& logf, const driver::Report& report) {
     if (!Devices().empty()) changed();  // they were connected during an earlier run
@@ -93,9 +94,10 @@ Error Location::Session(const Context& context, const std::function<void()>& ans
 
 // Asks until the ticket has a hub: the cloud leaves out a hub without power.
 Result<Ticket> Location::awaitTicket(const Context& context) {
-    for (;;) {
+    for (bool waited = false;; waited = true) {
         TRY(auto ticket, GetTicket(context, client, id));
         if (!ticket.Hubs().empty()) return ticket;
+        if (waited) missed();
         if (!Sleep(context, askPeriod)) return context.Cause();
     }
 }
@@ -108,13 +110,22 @@ Error Location::serve(const Context& context, socket& own, std::set<std::string>
     bool isAnswered = false;
     MonoTime asked;
     MonoTime nextAsk = now();
+    MonoTime nextMiss = nextAsk + askPeriod;  // a hub that speaks is asked more often
     for (;;) {
+        if (now() >= nextMiss) {
+            nextMiss = now() + askPeriod;
+            if (missed()) {  // a new ticket names a hub that has power again
+                const auto ticket = GetTicket(Scope(context, answerTime), client, id);
+                const auto named = ticket.value_or(Ticket()).Hubs();
+                hubs.insert(named.begin(), named.end());
+            }
+        }
         if (now() >= nextAsk) {
             TRY(askForLists(own, hubs));
             asked = now();
             nextAsk = asked + askPeriod;
         }
-        const Scope untilAsk(context, nextAsk - now());
+        const Scope untilAsk(context, std::min(nextAsk, nextMiss) - now());
         const auto message = heartbeat.Read(untilAsk);
         if (!message && untilAsk.Ended() && !context.Ended()) continue;
         if (!message) return message.error();

@@ -25,8 +25,11 @@ class Location {
 public:
     // `changed` is called with no lock held, on the thread in Run or Session: when documents
     // arrive, when one of Run's sessions ends, and when Run is called again. `client` must outlive
-    // the location.
-    Location(Client& client, std::string id, std::function<void()> changed);
+    // the location. `missed` is called likewise after each minute with a socket or without a hub.
+    // It returns whether a device still waits for its hub.
+    Location(
+        Client& client, std::string id, std::function<void()> changed,
+        std::function<bool()> missed = [] { return false; });
 
     // Runs one session after another, with back-off, until the context ends. The optional `report`
     // gets each failure, and a success when a hub answers.
@@ -71,6 +74,7 @@ private:
     Client& client;
     const std::string id;
     const std::function<void()> changed;
+    const std::function<bool()> missed;
 
     mutable Mutex mutex;
     Condition heard;                                 // something, or the socket has changed
