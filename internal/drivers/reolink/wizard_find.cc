@@ -148,14 +148,10 @@ wizardStep::answer wizardStep::find() {
     std::erase_if(cameras, std::not_fn(isUsable));
 
     for (const auto& camera : cameras) state["sn:" + camera.Addr.Text()] = camera.Serial;
-    // Saved cameras can be set up again, but not by mistake in place of a new one.
-    if (std::ranges::count(cameras, State::New, &Found::State) > 0) {
-        const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
-        std::erase_if(cameras, [&](const Found& camera) {
-            return camera.State == State::Password &&
-                   std::ranges::count(saved, camera.Addr, addressOf) > 0;
-        });
-    }
+    // The form suggests the first one. Saved cameras can be set up again, but not by mistake in place
+    // of a new one.
+    std::stable_partition(cameras.begin(), cameras.end(),
+                          [](const Found& camera) { return camera.State == State::New; });
     if (cameras.size() == 1 && cameras[0].State == State::New) {
         return setUp(cameras[0].Addr, State::New);
     }
