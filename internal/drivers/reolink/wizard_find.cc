@@ -26,6 +26,9 @@ constexpr std::string_view onCableSummary =
     "password set, on its cable: this model has no Wi-Fi, so leave the cable in";
 constexpr std::string_view noWebSummary =
     "password set. This model takes no Wi-Fi from the helper, so leave its cable in if it has one";
+constexpr std::string_view unprovenSummary =
+    "password set, but the camera couldn't be given the Wi-Fi: an older one must be reset with its "
+    "reset button first. Until then leave its cable in if it has one";
 
 const std::string& firstOf(const std::string& wanted, const std::string& otherwise) {
     return wanted.empty() ? otherwise : wanted;
@@ -182,7 +185,8 @@ wizardStep::answer wizardStep::setUp(const net::Address& address, State found) {
         state["cable"] = address.Text();
         return unplugCable();
     }
-    const auto wired = camera->Scheme.empty() ? noWebSummary : onCableSummary;
+    const auto noWeb = camera->Unproven ? unprovenSummary : noWebSummary;
+    const auto wired = camera->Scheme.empty() ? noWeb : onCableSummary;
     return save({.Addr = address, .Model = state["model"], .Serial = state["serial"]},
                 camera->OnWiFi ? onWiFiSummary : wired);
 }

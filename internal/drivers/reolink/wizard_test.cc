@@ -264,6 +264,9 @@ TEST_F(ReolinkWizard, WiredCameraNeedsASerialNumber) {
     begin();
     ran->Scheme.clear();
     EXPECT_THAT(post(ready), HasSubstr("takes no Wi-Fi from the helper, so leave its cable in if"));
+    begin();
+    ran->Unproven = true;
+    EXPECT_THAT(post(ready), HasSubstr("must be reset with its reset button first"));
 }
 
 TEST_F(ReolinkWizard, SettingUpAgainKeepsWhatStillWorks) {
