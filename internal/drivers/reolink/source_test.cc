@@ -204,6 +204,18 @@ TEST_F(LiveView, ReportsAnUnexpectedSizeOnce) {
     EXPECT_EQ(Log.Count("its picture is"), 1);
 }
 
+TEST_F(LiveView, TellsWhenAPictureCameAlsoBeforeFFmpegHasConvertedIt) {
+    InstallFFmpeg("exec /bin/sleep 100");
+    Use({});
+    const hapcam::Sink sink{
+        .VideoCame = [this](uint32_t time) { Got.Print()(Format("came {}", time)); }};
+    const auto stream = Source->Live(Life, sink).value();
+    Camera.SendFrame(H265, true, 0, frame);
+    Camera.SendFrame(H265, false, 100'000, frame);
+    ASSERT_TRUE(Got.Await("came", 2));
+    EXPECT_EQ(Got.Text(), "came 0\ncame 9000\n");
+}
+
 TEST_F(LiveView, FallsBackToTheSubStreamOnceFFmpegHasFailed) {
     InstallFFmpeg("exit 0");
     Use({});
