@@ -181,6 +181,21 @@ TEST_F(LiveView, APictureIsAKeyFrameIfTheCameraHasNoCommandForIt) {
     }
 }
 
+TEST_F(LiveView, APictureOpensNoSecondViewBesideOneThatHasBegunMeanwhile) {
+    InstallFFmpeg("exec /bin/cat");
+    protocol::FakeCamera camera;
+    camera.WhileSilent = [this] { Clock.Advance(1s); };
+    reolink::Sessions sessions(Life,
+                               [&](const Context& context) { return camera.SignIn(context); });
+    reolink::Source source(Life, {}, sessions, Battery, Log.Print());
+    camera.On[protocol::command::Snapshot] = [&](const auto& request) {
+        sessions.LiveViews++;
+        camera.Reply(request, protocol::status::Refused);
+    };
+    EXPECT_TRUE(Is(source.Snapshot(Life).error(), hapcam::ErrStreaming));
+    EXPECT_TRUE(camera.Requests(protocol::command::StartLive).empty());
+}
+
 TEST_F(LiveView, AFailedStartLeavesPicturesPossible) {
     Use({});
     Camera.Answer(protocol::command::StartLive, "", protocol::status::Refused);
