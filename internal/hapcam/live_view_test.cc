@@ -192,6 +192,10 @@ TEST_F(LiveView, WorksBothWaysInEverySuite) {
         tell(phone.video, rtp::ReceiverReport{5, {}});
         tell(phone.audio, rtp::ReceiverReport{5, {}});
 
+        driver.Feed(&Sink::VideoCame, 15000U);  // the driver is still converting it
+        pass(500ms);
+        EXPECT_EQ(phone.video.report(patient).RTPTime, 15000U);
+
         EXPECT_EQ(end(phone), "ok");
         EXPECT_FALSE(inUse());
         EXPECT_TRUE(streamClosed());

@@ -132,6 +132,7 @@ private:
             sink.H265 = std::bind_front(&videoRelay::relayH265, &video);
         } else {
             sink.Video = std::bind_front(&videoRelay::relayH264, &video);
+            sink.VideoCame = std::bind_front(&videoRelay::came, &video);
         }
         sink.Audio = [this](const rtp::Packet& packet) {
             if (selected.Audio && !core.micOff) audio.relay(packet);

@@ -142,6 +142,8 @@ void videoRelay::relay(const rtp::Packet& packet) {
 
 Result<void> videoRelay::report(WallTime now) {
     const MutexLock lock(mutex);
+    const uint32_t latest = newest;
+    if (latest != 0 && current) return out->sendReport(now, latest + current->timestampOffset);
     return out->sendReport(now, lastTimestamp);
 }
 

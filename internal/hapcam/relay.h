@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include "internal/hapcam/channel.h"
@@ -51,6 +52,7 @@ public:
 
     void relayH264(const rtp::Packet& packet);
     void relayH265(ByteView accessUnit, uint32_t timestamp);
+    void came(uint32_t timestamp) { newest = timestamp; }  // from the camera, to be relayed later
     Result<void> report(WallTime now);
     videoStats stats() const;
 
@@ -76,6 +78,7 @@ private:
     std::optional<source> current GUARDED_BY(mutex);
     uint16_t lastSequence GUARDED_BY(mutex) = 0;  // of the newest packet, as sent
     uint32_t lastTimestamp GUARDED_BY(mutex) = 0;
+    std::atomic<uint32_t> newest = 0;  // picture that came; 0 if the driver doesn't tell
     videoStats counted GUARDED_BY(mutex);
 };
 

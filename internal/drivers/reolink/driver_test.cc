@@ -113,6 +113,23 @@ TEST(ReolinkDriver, TwoCamerasWithSwappedAddressesAreNotConfused) {
     }
 }
 
+// An older version saved zeros as its serial number.
+TEST(ReolinkDriver, ARunningCameraThatWasSetUpAgainIsNoStranger) {
+    kit::DriverHome home(Driver());
+    const Account running{.Serial = "0000", .Access = {"10.0.0.7"}};
+    ASSERT_TRUE(Put(home.World, running));
+    ASSERT_TRUE(Put(home.World, {.Serial = "ec:71:db:00:00:07", .Access = {"10.0.0.7"}}));
+    ASSERT_TRUE(Put(home.World, {.Serial = "ec:71:db:00:00:08", .Access = {"10.0.0.8"}}));
+    SimulatedCamera camera;
+    const auto dial = OnlyTo(running, home.World, camera.Dial());
+    const auto reaches = [&](std::string_view mac) {
+        camera.Answer(protocol::command::Network, Format("<mac>{}</mac>", mac));
+        return dial(Context::Root(home.Clock)).has_value();
+    };
+    EXPECT_TRUE(reaches("ec:71:db:00:00:07"));
+    EXPECT_FALSE(reaches("ec:71:db:00:00:08"));
+}
+
 TEST(ReolinkDriver, ACameraThatNeverTellsItsSerialNumberIsAskedOnceAfterEachOutage) {
     kit::DriverHome home(Driver());
     home.SetAccounts(R"({"reolink":[{"serial":"8"}]})");

@@ -168,7 +168,10 @@ Dialer OnlyTo(const Account& camera, const driver::World& world, Dialer dial) {
         }
         if (!version) return conn;
         const auto same = driver::CheckIdentity(camera.Serial, version->Serial);
-        if (same || Kept(world, {.Serial = version->Serial}).Serial.empty()) return conn;
+        if (same) return conn;
+        // Set up again, it may itself be saved with another serial number now.
+        const auto saved = Kept(world, {.Serial = version->Serial});
+        if (saved.Serial.empty() || saved.DeviceKey() == camera.DeviceKey()) return conn;
         (*conn)->Logout(context);
         return same.error();
     };

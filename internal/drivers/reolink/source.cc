@@ -107,13 +107,45 @@ Result<std::unique_ptr<hapcam::Stream>> Source::Live(const Context& context, hap
 
 Result<Bytes> Source::Snapshot(const Context& context) {
     if (sessions.LiveViews > 0) return pictureOfView(context);
+    if (hasNoPictures && !transcode::Available()) {
+        return Error("reolink: without ffmpeg there are no pictures of this camera");
+    }
     Bytes picture;
     TRY(sessions.Run(context, [&](const Context& call, protocol::Conn& conn) -> Result<void> {
-        TRY(picture, protocol::Snapshot(call, conn));
+        TRY(picture, takePicture(call, conn));
         battery.Refresh(call, conn);
         return {};
     }));
     return picture;
+}
+
+// How long a camera may take for its first picture. Then there is still time for a short view.
+constexpr auto firstPicture = std::chrono::seconds(5);
+
+// Some cameras refuse the request for a picture or don't answer it. Their picture is the first key
+// frame of a short view. A camera that is only busy may do the same, so it is asked again.
+Result<Bytes> Source::takePicture(const Context& context, protocol::Conn& conn) {
+    std::optional<Error> failure;
+    if (!hasNoPictures) {
+        Scope limited(context);
+        if (!hasPictures && transcode::Available()) limited.SetLimit(firstPicture);
+        auto taken = protocol::Snapshot(limited, conn);
+        if (taken) {
+            hasPictures = true;
+            return taken;
+        }
+        failure = taken.error();
+        if (Is(*failure, protocol::ErrNoPictures)) hasNoPictures = true;
+        if (!transcode::Available()) return *failure;
+    }
+    if (sessions.LiveViews > 0) return pictureOfView(context);  // it has begun meanwhile
+    KeyFrame frame;
+    const auto viewed = protocol::Glimpse(context, conn, [&](const protocol::Media& first) {
+        frame = {first.Codec, Copy(first.Data)};
+    });
+    if (!viewed) return failure.value_or(viewed.error());
+    if (failure && Is(*failure, ErrTimeout) && !hasPictures) hasNoPictures = true;
+    return transcode::Picture(context, frame.Codec, frame.Data);
 }
 
 Result<Bytes> Source::pictureOfView(const Context& context) {

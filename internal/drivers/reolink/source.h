@@ -26,6 +26,7 @@ public:
     bool PicturesWhileStreaming() const override { return sessions.LiveViews > 0; }
 
 private:
+    Result<Bytes> takePicture(const Context& context, protocol::Conn& conn);
     Result<Bytes> pictureOfView(const Context& context);
     void checkSize(const PictureSize& size);
 
@@ -35,6 +36,8 @@ private:
     const std::function<void(const PictureSize&)> sized;
     Streaming streaming;
     std::atomic<bool> sizeReported = false;
+    std::atomic<bool> hasPictures = false;    // it has given one by the command for them
+    std::atomic<bool> hasNoPictures = false;  // it lacks that command
 
     Threads reports;
 };

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "internal/drivers/reolink/command.h"
+#include "internal/drivers/reolink/protocol/fake_camera_test.h"
 #include "internal/drivers/reolink/simulated_camera_test.h"
 #include "tests/kit/clock.h"
 #include "tests/kit/eventually.h"
@@ -148,6 +149,53 @@ TEST_F(LiveView, ItsNewestKeyFrameIsThePictureMeanwhile) {
     EXPECT_EQ(kit::Show(Source->Snapshot(Life)), Hex(frame));
 }
 
+TEST_F(LiveView, APictureIsAKeyFrameIfTheCameraHasNoCommandForIt) {
+    InstallFFmpeg("exec /bin/cat");
+    const struct {
+        std::optional<uint16_t> answer;
+        size_t asked;  // for two pictures
+    } cases[] = {
+        {protocol::status::Unsupported, 1},
+        {std::nullopt, 1},
+        {protocol::status::Refused, 2},  // it may only be busy
+    };
+    for (const auto& c : cases) {
+        protocol::FakeCamera camera;
+        camera.WhileSilent = [this] { Clock.Advance(1s); };
+        if (c.answer) camera.Answer(protocol::command::Snapshot, *c.answer);
+        camera.On[protocol::command::StartLive] = [&](const auto& request) {
+            camera.Reply(request, protocol::status::Ok);
+            auto packet = kit::FromHex("30306463 48323635 0d000000 00000000 00000000 00000000");
+            Append(packet, frame);
+            packet.resize(packet.size() + 3);
+            camera.Send(request.Command, 0, protocol::status::Ok, packet);
+        };
+        reolink::Sessions sessions(Life,
+                                   [&](const Context& context) { return camera.SignIn(context); });
+        reolink::Source source(Life, {}, sessions, Battery, Log.Print());
+        for (size_t picture = 1; picture <= 2; picture++) {
+            EXPECT_EQ(kit::Show(source.Snapshot(Life)), Hex(frame));
+            EXPECT_EQ(camera.Requests(protocol::command::StopLive).size(), picture);
+        }
+        EXPECT_EQ(camera.Requests(protocol::command::Snapshot).size(), c.asked);
+    }
+}
+
+TEST_F(LiveView, APictureOpensNoSecondViewBesideOneThatHasBegunMeanwhile) {
+    InstallFFmpeg("exec /bin/cat");
+    protocol::FakeCamera camera;
+    camera.WhileSilent = [this] { Clock.Advance(1s); };
+    reolink::Sessions sessions(Life,
+                               [&](const Context& context) { return camera.SignIn(context); });
+    reolink::Source source(Life, {}, sessions, Battery, Log.Print());
+    camera.On[protocol::command::Snapshot] = [&](const auto& request) {
+        sessions.LiveViews++;
+        camera.Reply(request, protocol::status::Refused);
+    };
+    EXPECT_TRUE(Is(source.Snapshot(Life).error(), hapcam::ErrStreaming));
+    EXPECT_TRUE(camera.Requests(protocol::command::StartLive).empty());
+}
+
 TEST_F(LiveView, AFailedStartLeavesPicturesPossible) {
     Use({});
     Camera.Answer(protocol::command::StartLive, "", protocol::status::Refused);
@@ -169,6 +217,18 @@ TEST_F(LiveView, ReportsAnUnexpectedSizeOnce) {
     Camera.SendFrame(H265, true, 0, frame);
     ASSERT_TRUE(Got.Await("h265") && Got.Await("size 3840x2160@15"));
     EXPECT_EQ(Log.Count("its picture is"), 1);
+}
+
+TEST_F(LiveView, TellsWhenAPictureCameAlsoBeforeFFmpegHasConvertedIt) {
+    InstallFFmpeg("exec /bin/sleep 100");
+    Use({});
+    const hapcam::Sink sink{
+        .VideoCame = [this](uint32_t time) { Got.Print()(Format("came {}", time)); }};
+    const auto stream = Source->Live(Life, sink).value();
+    Camera.SendFrame(H265, true, 0, frame);
+    Camera.SendFrame(H265, false, 100'000, frame);
+    ASSERT_TRUE(Got.Await("came", 2));
+    EXPECT_EQ(Got.Text(), "came 0\ncame 9000\n");
 }
 
 TEST_F(LiveView, FallsBackToTheSubStreamOnceFFmpegHasFailed) {

@@ -81,6 +81,7 @@ void viewRelay::takeVideo(const protocol::Media& frame) {
     }
 
     if (sharpens) {
+        if (sink.VideoCame) sink.VideoCame(clock.videoTime());
         ffmpeg.take(frame, fps, clock.videoTime());
     } else if (frame.Codec == protocol::H264) {
         sendH264(frame.Data, clock.videoTime());

@@ -26,6 +26,9 @@ constexpr std::string_view onCableSummary =
     "password set, on its cable: this model has no Wi-Fi, so leave the cable in";
 constexpr std::string_view noWebSummary =
     "password set. This model takes no Wi-Fi from the helper, so leave its cable in if it has one";
+constexpr std::string_view unprovenSummary =
+    "password set, but the camera couldn't be given the Wi-Fi: an older one that has Wi-Fi must be "
+    "reset with its reset button first. Leave its cable in if it has one";
 
 const std::string& firstOf(const std::string& wanted, const std::string& otherwise) {
     return wanted.empty() ? otherwise : wanted;
@@ -148,14 +151,10 @@ wizardStep::answer wizardStep::find() {
     std::erase_if(cameras, std::not_fn(isUsable));
 
     for (const auto& camera : cameras) state["sn:" + camera.Addr.Text()] = camera.Serial;
-    // Saved cameras can be set up again, but not by mistake in place of a new one.
-    if (std::ranges::count(cameras, State::New, &Found::State) > 0) {
-        const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
-        std::erase_if(cameras, [&](const Found& camera) {
-            return camera.State == State::Password &&
-                   std::ranges::count(saved, camera.Addr, addressOf) > 0;
-        });
-    }
+    // The form suggests the first one. Saved cameras can be set up again, but not by mistake in place
+    // of a new one.
+    std::stable_partition(cameras.begin(), cameras.end(),
+                          [](const Found& camera) { return camera.State == State::New; });
     if (cameras.size() == 1 && cameras[0].State == State::New) {
         return setUp(cameras[0].Addr, State::New);
     }
@@ -186,7 +185,8 @@ wizardStep::answer wizardStep::setUp(const net::Address& address, State found) {
         state["cable"] = address.Text();
         return unplugCable();
     }
-    const auto wired = camera->Scheme.empty() ? noWebSummary : onCableSummary;
+    const auto noWeb = camera->Unproven ? unprovenSummary : noWebSummary;
+    const auto wired = camera->Scheme.empty() ? noWeb : onCableSummary;
     return save({.Addr = address, .Model = state["model"], .Serial = state["serial"]},
                 camera->OnWiFi ? onWiFiSummary : wired);
 }

@@ -182,7 +182,7 @@ TEST_F(ReolinkWizard, ChosenCameraLeavesItsCable) {
     cameras.push_back(at("10.0.0.6", "SN6", State::Password));
     cameras.push_back(at("10.0.0.7", "SN7", State::New));
     EXPECT_THAT(post(ready),
-                AllOf(StartsWith("prompt: Which camera"), EndsWith("fields: [cam=10.0.0.6]")));
+                AllOf(StartsWith("prompt: Which camera"), EndsWith("fields: [cam=10.0.0.7]")));
     for (const char* other : {"10.0.0.5", "10.0.0.70", "camera"}) {
         EXPECT_EQ(post({{"cam", other}}), "error: choose one of the cameras");
     }
@@ -214,7 +214,8 @@ TEST_F(ReolinkWizard, SavedCamerasGetTheirOwnPasswordFirst) {
     cameras[0].Password = "hallpass1";
     begin();
     ran = setup::Camera{{.Serial = "SN7"}, true, false, true};
-    EXPECT_THAT(post(ready), EndsWith("fields: [unplugged]")) << "only one is new";
+    EXPECT_THAT(post(ready), EndsWith("fields: [cam=10.0.0.7]"));
+    EXPECT_THAT(post({{"cam", "10.0.0.7"}}), EndsWith("fields: [unplugged]"));
     EXPECT_EQ(given, "10.0.0.7 secret12 Haus/geheim 12;");
     {
         const MutexLock lock(mutex);
@@ -226,6 +227,16 @@ TEST_F(ReolinkWizard, SavedCamerasGetTheirOwnPasswordFirst) {
     const MutexLock lock(mutex);
     EXPECT_EQ(tried["10.0.0.5"], "[hallpass1 secret12]");
     EXPECT_EQ(tried["10.0.0.6"], "[secret12]");
+}
+
+TEST_F(ReolinkWizard, ASavedCameraIsSetUpAgainWhileANewOneWaits) {
+    ASSERT_TRUE(Put(home.World, {.Serial = "SN7", .Access = {"10.0.0.7", "secret12"}}));
+    cameras = {at("10.0.0.6", "SN6", State::New), at("10.0.0.7", "SN7", State::Password)};
+    begin({{"name", "Porch"}});
+    EXPECT_THAT(post(ready), EndsWith("fields: [cam=10.0.0.6]"));
+    EXPECT_THAT(post({{"cam", "10.0.0.7"}}), StartsWith("found: [Porch: password set"));
+    EXPECT_EQ(given, "10.0.0.7 secret12 Haus/geheim 12;");
+    EXPECT_EQ(saved().Serial, "SN7");
 }
 
 // Its hardware address on the Wi-Fi is another than on the cable.
@@ -253,6 +264,9 @@ TEST_F(ReolinkWizard, WiredCameraNeedsASerialNumber) {
     begin();
     ran->Scheme.clear();
     EXPECT_THAT(post(ready), HasSubstr("takes no Wi-Fi from the helper, so leave its cable in if"));
+    begin();
+    ran->Unproven = true;
+    EXPECT_THAT(post(ready), HasSubstr("must be reset with its reset button first"));
 }
 
 TEST_F(ReolinkWizard, SettingUpAgainKeepsWhatStillWorks) {

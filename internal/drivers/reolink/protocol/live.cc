@@ -167,7 +167,9 @@ Result<Message> nextPart(const Context& context, Conn& conn) {
         const auto code = message->Status;
         // Messages of the legacy classes have no status.
         if (code == status::None || code == status::Ok || code == status::Complete) return message;
-        return Refusal(code, Errorf("reolink: the camera sent no picture ({})", code));
+        const auto refusal = Format("reolink: the camera sent no picture ({})", code);
+        if (code == status::Unsupported) return Error(refusal, ErrNoPictures);
+        return Refusal(code, Error(refusal));
     }
 }
 
@@ -308,6 +310,23 @@ Result<Bytes> Snapshot(const Context& context, Conn& conn, Picture picture) {
     }
     if (jpeg.empty()) return errIncomplete;
     return jpeg;
+}
+
+Result<void> Glimpse(const Context& context, Conn& conn, const OnMedia& onKeyFrame) {
+    TRY(auto message, start(context, conn, MainStream));
+    binaryData binary(conn.Cipher(), IsMedia);
+    MediaReader packets;
+    bool seen = false;
+    const OnMedia take = [&](const Media& media) {
+        if (media.Kind == MediaKind::KeyFrame && !std::exchange(seen, true)) onKeyFrame(media);
+    };
+    for (;;) {
+        TRY(packets.Add(binary.data(message), take));
+        if (seen) break;
+        TRY(message, nextVideo(context, conn));
+    }
+    TRY(conn.Send(context, Channel::Video, command::StopLive, "", previewXML(MainStream)));
+    return {};
 }
 
 }  // namespace tarnwel::reolink::protocol

@@ -247,6 +247,7 @@ Result<Camera> Run(const Context& context, const Target& target, State state,
     if (hasBattery ||
         (!in.Password.empty() && !protocol::IsGenuine(context, *in.Conn, "").value_or(false))) {
         TRY(finishOverOwnProtocol(context, target, std::move(in), password, network));
+        camera.Unproven = !hasBattery;
         return camera;
     }
     openPorts(context, *in.Conn);

@@ -72,6 +72,8 @@ struct Camera : Identity {
     bool OnWiFi = false;
     bool WiFiSet = false;  // this run gave it the Wi-Fi, so its address will change
     std::string Scheme;    // of its web API: "https" or "http"; empty if it has none
+    // It didn't show that it knows its password, so it got no Wi-Fi.
+    bool Unproven = false;
 };
 
 // Returns the addresses in this machine's networks where the cameras' port is open. Takes at most 8

@@ -53,8 +53,8 @@ struct world {
         const auto set =
             Run(context, {address}, State::New, password, {"Haus", "geheim 12"}, network);
         if (!set) return set.error().Text();
-        return Format("{} {} over {}{}", set->Name, set->Model, set->Scheme,
-                      set->WiFiSet ? ", Wi-Fi set" : "");
+        return Format("{} {} over {}{}{}", set->Name, set->Model, set->Scheme,
+                      set->WiFiSet ? ", Wi-Fi set" : "", set->Unproven ? "nothing, unproven" : "");
     }
 
     std::string webCommands() const {
@@ -191,7 +191,8 @@ TEST(Run, GoesOnWithoutAWebAPIThatRefusesThePassword) {
             return Result<http::Response>(kit::Reply(
                 refused ? R"([{"code":1}])" : R"([{"code":0,"value":{"Token":{"name":"t"}}}])"));
         });
-        EXPECT_EQ(w.run(), "Door E1 over ") << c.name;
+        EXPECT_EQ(w.run(), c.knowsPassword ? "Door E1 over " : "Door E1 over nothing, unproven")
+            << c.name;
         EXPECT_EQ(w.webCommands(), c.commands) << c.name;
         EXPECT_EQ(w.camera.Requests(command::SetUser).size(), c.changes) << c.name;
     }
