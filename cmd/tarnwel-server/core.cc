@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/wait.h"
 #include "cmd/tarnwel-server/network.h"
+#include "cmd/tarnwel-server/page_command.h"
 #include "internal/drivers/all/all.h"
 #include "internal/snapshot/restore.h"
 #include "platform/files/files.h"
@@ -40,7 +41,7 @@ core::core(Scope& running, const tarnwel::options& options, Logf logf)
       options(options),
       logf(std::move(logf)),
       drivers(all::Drivers()),
-      world(drivers.Open(options.dir, root.Time(), this->logf)) {}
+      world(drivers.Open(options.dir, root.Time(), this->logf, dirArgument(options.dir))) {}
 
 Result<void> core::Open() {
     // These two come first, so that nothing changes if another server is running.

@@ -18,6 +18,16 @@ constexpr std::string_view doorsFile = R"({
 }
 )";
 
+// Whether the folder is missing, empty, or holds an earlier demo.
+Result<bool> isFree(const std::string& folder) {
+    const auto entries = files::List(folder);
+    if (!entries && Is(entries.error(), system::ErrNotFound)) return true;
+    if (!entries) return entries.error();
+    if (entries->empty()) return true;
+    const auto page = files::Read(files::Join(folder, "index.html"));
+    return page && AsText(*page).find(R"(class="demo-banner")") != std::string_view::npos;
+}
+
 // The folder will be emptied, so refuse folders that must not be lost.
 Result<void> checkExpendable(const std::string& out, const std::string& stateFolder) {
     TRY(const auto real, files::RealPath(out));
@@ -38,6 +48,8 @@ Result<void> checkExpendable(const std::string& out, const std::string& stateFol
     TRY(const auto state, files::RealPath(stateFolder));
     const bool isOtherState = files::Exists(files::Join(real, "setup.json"));  // made by -dir
     if (files::IsWithin(real, state) || isOtherState) return refused("the state folder");
+    TRY(const bool free, isFree(real));
+    if (!free) return refused("files that aren't a demo; choose a new folder");
     return {};
 }
 

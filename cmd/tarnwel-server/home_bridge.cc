@@ -1,8 +1,11 @@
 #include "cmd/tarnwel-server/home_bridge.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "cmd/tarnwel-server/page_command.h"
 #include "cmd/tarnwel-server/version.h"
+#include "internal/bridge/children.h"
 #include "internal/bridgerun/last_values.h"
 #include "internal/bridgerun/offers.h"
 #include "internal/helper/kind.h"
@@ -148,6 +151,14 @@ void homekitSide::offer(ui::Config& config) const {
     config.BridgeDir = shared.world.Dir;
     config.Files = bridgerun::ConfigFiles(shared.drivers, shared.world);
     config.Integrations = bridgerun::Cards(shared.drivers, shared.world);
+    config.ChildOf = [this](std::string_view driver) {
+        const auto listed = bridge::LoadChildren(shared.world.Dir, shared.drivers.Names());
+        if (!listed || !*listed) return std::string();
+        for (const auto& child : (*listed)->Bridges) {
+            if (std::ranges::count(child.Drivers, driver) > 0) return child.Name;
+        }
+        return std::string();
+    };
     config.Accounts = [this] { return bridgerun::AccountList(shared.drivers, shared.world); };
     config.SavedDevices = [this] { return bridgerun::SavedDevices(shared.drivers, shared.world); };
     config.Devices = bridgerun::DeviceSettings(shared.drivers, shared.world);

@@ -54,7 +54,9 @@ Result<void> matterSide::readState() {
         if (forgotten) forgotten = saveState(path, run.State);
         if (!forgotten) return Wrap("the homes can't be forgotten", forgotten.error());
     } else if (shared.options.reset) {
-        shared.logf("-reset forgot the homes at an earlier start, and does nothing now");
+        shared.logf(
+            "-reset forgot the homes at an earlier start, and does nothing now; to forget them "
+            "again, start once without it first");
     }
     state =
         std::make_unique<keptState>(shared.root.Time(), path, std::move(run.State), shared.logf);

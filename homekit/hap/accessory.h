@@ -170,8 +170,8 @@ public:
     // Stores the value of the last run, unless the driver has already stored one.
     void Restore(const hap::Value& last);
     void Send(const hap::Value& value) const;  // sends without storing, as for a button
-    // False while the initial value is made up: the device has neither told nor taken one, in this
-    // run or the last. Then nobody is told it, and Matter shows no value.
+    // False while a reading is made up: its device hasn't answered, and has told none in this run
+    // or the last. Then nobody is told it, and Matter shows no value. A switch's state is known.
     bool IsKnown() const;
     // Whether controllers may read it: it is known, and its device isn't away. Otherwise they get
     // the status Unreachable.

@@ -53,10 +53,11 @@ bool hasDevices(const driver::Driver& row, const driver::World& world,
 }
 
 // The drivers that "bridges.json" and "matter.json" name, as kinds of devices.
-cards::Field kindsField(const driver::Table& table, const driver::World& world) {
+cards::Field kindsField(const driver::Table& table, const driver::World& world,
+                        const std::string& note = "") {
     return {.Key = "drivers",
             .Label = "Show the devices of",
-            .Help = "These are the kinds that you have.",
+            .Help = "These are the kinds that you have." + note,
             .Kind = cards::Kind::Lines,
             .Choices = [&table, world] {
                 const auto lists = world.File.Load().value_or(accounts::Lists());
@@ -110,7 +111,9 @@ cards::ConfigFile mirrorFile(const driver::Table& table, const driver::World& wo
             TRY(matterbridge::Parse(content, names));
             return {};
         },
-        .Form = cards::Form{.Fields = {kindsField(table, world)}},
+        .Form = cards::Form{.Fields = {kindsField(
+                                table, world,
+                                " Televisions, receivers and the Xbox show nothing there.")}},
     };
 }
 

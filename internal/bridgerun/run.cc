@@ -354,7 +354,7 @@ void Run::announce() const {
     if (!toPair.empty()) {
         logf(
             "{} cameras to pair ({}), each with the bridge's setup code: the web page's Pairing "
-            "tab shows it and their QR codes, or tarnwel-server bridge pin{}",
+            "tab shows it and their QR codes; tarnwel-server bridge pin{} shows only the code",
             toPair.size(), JoinTexts(toPair, ", "), config.DirArg);
     }
     const auto& main = *served.front();

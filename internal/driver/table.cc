@@ -66,10 +66,11 @@ void Table::FillOurs(const accounts::Lists& accounts, discover::Ours& ours) cons
     }
 }
 
-World Table::Open(const std::string& stateDir, Clock& clock, Logf logf) const {
+World Table::Open(const std::string& stateDir, Clock& clock, Logf logf, std::string dirArg) const {
     const auto folder = files::Join(stateDir, "bridge");
     return {
         .Dir = folder,
+        .DirArg = std::move(dirArg),
         .File = accounts::File(folder, clock, {Orders.Keys.begin(), Orders.Keys.end()}),
         .NewClient = [](const http::ClientOptions& options) { return http::NewClient(options); },
         .Logf = std::move(logf),

@@ -46,7 +46,7 @@ struct Table {
     void FillOurs(const accounts::Lists& accounts, discover::Ours& ours) const;
 
     // Uses the machine's files and network. `clock` must outlive it.
-    World Open(const std::string& stateDir, Clock& clock, Logf logf) const;
+    World Open(const std::string& stateDir, Clock& clock, Logf logf, std::string dirArg = "") const;
 };
 
 }  // namespace tarnwel::driver

@@ -36,7 +36,8 @@ private:
 // A driver's access to files, network and log; tests pass their own. It is cheap to copy, so a
 // card's functions keep a copy. Any thread may use it.
 struct World {
-    std::string Dir;  // the bridge folder
+    std::string Dir;     // the bridge folder
+    std::string DirArg;  // " -dir …" where a command that the page names needs it
     accounts::File File;
     driver::Shared Shared;
     std::function<std::unique_ptr<http::Client>(const http::ClientOptions&)> NewClient;

@@ -71,6 +71,8 @@ struct Config {
     // What the drivers offer.
     std::vector<cards::ConfigFile> Files;
     std::vector<cards::Integration> Integrations;
+    // The child bridge that gets a driver's devices at the next start; "" is the main bridge.
+    std::function<std::string(std::string_view driver)> ChildOf;
     std::function<std::vector<cards::Account>()> Accounts;
     // Describes the saved devices: the text changes when a restart would change the devices in
     // Home.

@@ -25,8 +25,9 @@ function filesIn(folder) {
 trial("it is the same everywhere, and whole without the program", async home => {
     const [first, second, scratch] = ["first", "second", "scratch"].map(name => join(home.folder, name));
     mkdirSync(scratch);
-    plant(join(second, "old/page.html"));
     const { stdout } = await demo(home, ["-out", first, "-base", "/"], { env: { TMPDIR: scratch } });
+    await demo(home, ["-out", second]);
+    plant(join(second, "old/page.html"));
     await demo(home, ["-out", "second", "-base", ""], { env: { TZ: "Asia/Tokyo" } });
     const files = filesIn(first);
     assert.equal(stdout, `demo: ${Object.keys(files).length} files in ${first} (/)\n`);
@@ -51,13 +52,13 @@ trial("it is the same everywhere, and whole without the program", async home => 
 trial("it empties no folder that somebody would miss", async home => {
     const world = join(home.folder, "world");
     const [user, cwd] = [join(world, "users/kim"), join(world, "work/site")];
-    for (const file of [`${user}/.tarnwel-server/bridge/hap.json`, `${cwd}/notes`, `${world}/service/setup.json`]) plant(file);
+    for (const file of [`${user}/.tarnwel-server/bridge/hap.json`, `${cwd}/notes`, `${world}/srv/helper/setup.json`]) plant(file);
     const before = filesIn(world);
     symlinkSync(user, join(home.folder, "link"));
 
     // This list omits the root itself: if the check failed, the machine would be erased.
     for (const out of [".", "..", "missing/..", cwd, world, user, `${world}/users`, `${home.folder}/link/`,
-        `${user}/.tarnwel-server`, `${user}/.tarnwel-server/bridge`, "../../service"]) {
+        `${user}/.tarnwel-server`, `${user}/.tarnwel-server/bridge`, "../../srv/helper", "../../srv"]) {
         const { status, stderr } = await demo(home, ["-out", out], { cwd, env: { HOME: user }, mayFail: true });
         assert.notEqual(status, 0, out);
         assert.match(stderr, /is emptied first/, out);

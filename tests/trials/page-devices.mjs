@@ -26,8 +26,9 @@ trial("what is added on the page is in the home after a restart, until it is rem
     await page.getByLabel("Broker address").fill("broker");
     await page.keyboard.press("Enter");
     await shows(page, "MQTT broker is linked.");
-    await box.command(["mqtt", "add-thing", "-broker", "broker:1883", "-name", "Pump", "-type", "switch",
-                       "-get", "pump", "-set", "pump/set"]);
+    const [, words] = (await page.locator("main").innerText()).match(/tarnwel-server (mqtt add-thing .*)/);
+    const command = `HOME=${home.folder}/owner ${box.program} ${words} -name Pump -type switch -get pump -set pump/set`;
+    await box.host.run(["sh", "-c", command]);
 
     await page.goto(`${pageOf(box)}/files/doorwatch.json`);
     await page.getByLabel("Reminder after").fill("soon");

@@ -126,14 +126,15 @@ std::string count(const std::vector<Config>& saved) {
     return Plural(saved.size(), "device", "devices") + " added";
 }
 
-cards::StepResult added(const Config& saved) {
+cards::StepResult added(const World& world, const Config& saved) {
     const auto name = saved.NameOr(saved.MAC);
     if (!saved.Codes.empty() || saved.Sensors) return {.Found = {name}};
     return {
-        .Note =
-            "On the helper's computer, run tarnwel-server broadlink learn -name \"TV power\", "
+        .Note = Format(
+            "On the helper's computer, run tarnwel-server broadlink learn{} -name \"TV power\", "
             "point the remote at the Broadlink device and press the button. Then restart the "
             "helper.",
+            world.DirArg),
         .Headline = name +
                     " is saved. Home shows a switch for each code that you teach it, and it "
                     "has none yet.",
@@ -144,9 +145,11 @@ std::vector<cards::Integration> makeCards(const World& world) {
     return {{
         .ID = "broadlink",
         .Name = "Broadlink",
-        .About = "Broadlink RM remotes in the Home app as switches that send the codes you teach "
-                 "them, on your home network without the Broadlink cloud. Teach codes with "
-                 "tarnwel-server broadlink learn.",
+        .About = Format(
+            "Broadlink RM remotes in the Home app as switches that send the codes you teach them, "
+            "on your home network without the Broadlink cloud. Teach codes with the "
+            "tarnwel-server broadlink learn{} command.",
+            world.DirArg),
         .Icon = cards::Icon::Remote,
         .Local = true,
         .Drivers = {"broadlink"},
@@ -165,7 +168,7 @@ std::vector<cards::Integration> makeCards(const World& world) {
                           cards::Carried&) -> Result<cards::StepResult> {
             TRY(const auto saved,
                 Link(context, world, form.Get("name"), form.Get("ip"), std::nullopt));
-            return added(saved);
+            return added(world, saved);
         },
         .Status = Accounts.Status(world, count,
                                   "Adding a device again updates its address and keeps its codes."),
@@ -181,8 +184,8 @@ Result<driver::Running> start(const driver::Env& env) {
                                                     env.IDs, env.Logf);
         const auto& accessories = device.Accessories();
         if (accessories.empty()) {
-            env.Logf("broadlink: {} has no codes yet; teach one with broadlink learn",
-                     config.NameOr(config.MAC));
+            env.Logf("broadlink: {} has no codes yet; teach one with broadlink learn{}",
+                     config.NameOr(config.MAC), env.DirArg);
             continue;
         }
         driver::Launch(env, running, "broadlink", config.Label(), accessories, device);

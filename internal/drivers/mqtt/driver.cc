@@ -109,10 +109,11 @@ std::vector<cards::Integration> makeCards(const World& world) {
     return {{
         .ID = "mqtt",
         .Name = "MQTT broker",
-        .About =
+        .About = Format(
             "Switches, outlets, lights and sensors that talk MQTT (Tasmota, Zigbee2MQTT, ESPHome "
             "and the like), through your own broker. Type the broker's address here, then add each "
-            "thing with the tarnwel-server mqtt add-thing command.",
+            "thing with the tarnwel-server mqtt add-thing{} command.",
+            world.DirArg),
         .Icon = cards::Icon::Network,
         .Local = true,
         .Drivers = {"mqtt"},
@@ -133,7 +134,8 @@ std::vector<cards::Integration> makeCards(const World& world) {
                                                .User = form.Get("user"),
                                                .Password = form.Get("password")}));
             cards::StepResult result{
-                .Note = "Add its things with: tarnwel-server mqtt add-thing -broker " + saved.ID};
+                .Note = Format("Add its things with: tarnwel-server mqtt add-thing{} -broker {}",
+                               world.DirArg, saved.ID)};
             if (!saved.Things.empty()) result.Found = {saved.Label()};  // else Home shows nothing
             return result;
         },

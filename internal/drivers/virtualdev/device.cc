@@ -58,7 +58,7 @@ void Device::restore() {
     const bool on = saved.On && (!delayed || saved.OffAt);
 
     const MutexLock lock(mutex);
-    publish(on);  // even if it is off, since only a stored value counts as known
+    publish(on);  // even if it is off: else the bridge would restore its own last value
     if (!on || !delayed) return;
     const auto now = context.Time().Now().Wall;
     arm(std::min(autoOff, std::max(*saved.OffAt, now + minRestoredDelay) - now));

@@ -100,7 +100,7 @@ cards::Integration createCard(const World& world) {
 
 std::vector<AddField> deviceChoice(const World& world) {
     AddField choice = {.Name = "device", .Label = "Device", .Type = Input::Select};
-    // If the file can't be read, the first step reports it.
+    // If the file can't be read, the list is empty, and browsers don't submit it.
     for (const auto& account : Accounts.Load(world).value_or(std::vector<Account>())) {
         choice.Options.push_back({account.ID, account.Name});
     }

@@ -14,23 +14,36 @@ using look::Style;
 
 // The worst of the account's states, or null if nothing of it runs: it was just added, or has no
 // devices yet.
-const health::Status* stateOf(const cards::Account& account, const BridgeStatus& bridge) {
-    const health::Status* worst = nullptr;
+const health::Status* stateOf(const cards::Account& account,
+                              const std::vector<cards::Account>& accounts,
+                              const BridgeStatus& bridge) {
+    std::vector<const health::Status*> states;
     for (const auto& driver : bridge.Drivers) {
         const auto isCalled = [&](const auto& name) { return OneLine(name) == driver.Name; };
         const bool isIts =
             driver.Kind == account.Driver && std::ranges::any_of(account.Health, isCalled);
-        if (isIts && (worst == nullptr || worst->State < driver.State)) worst = &driver;
+        if (isIts) states.push_back(&driver);
     }
-    return worst;
+    // Devices of one name have a state each, in the order of their accounts. New ones come last.
+    const auto isNamesake = [&](const cards::Account& other) {
+        return other.Driver == account.Driver && other.Health == account.Health;
+    };
+    if (std::ssize(states) <= std::ranges::count_if(accounts, isNamesake)) {
+        const auto own = std::ranges::find(accounts, account);
+        const auto before = std::count_if(accounts.begin(), own, isNamesake);
+        return before < std::ssize(states) ? *(states.begin() + before) : nullptr;
+    }
+    const auto worst = std::ranges::max_element(states, {}, &health::Status::State);
+    return worst == states.end() ? nullptr : *worst;
 }
 
 Markup state(const health::Status* state) {
     return state == nullptr ? Pill("not in Home", look::Tone::Off) : StatePill(state->State);
 }
 
-Markup row(const cards::Account& account, const std::optional<BridgeStatus>& bridge) {
-    const auto* const found = bridge ? stateOf(account, *bridge) : nullptr;
+Markup row(const cards::Account& account, const std::vector<cards::Account>& accounts,
+           const std::optional<BridgeStatus>& bridge) {
+    const auto* const found = bridge ? stateOf(account, accounts, *bridge) : nullptr;
     const auto remove =
         Write(R"(<a class="button quiet" href="{}">Remove<span class="unseen">: {} {}</span></a>)",
               CardPath("remove", "remove", account.Removal), account.Kind, account.Name);
@@ -51,7 +64,8 @@ Markup Accounts(const Config& config) {
     const auto bridge = config.Status().Bridge;
     return Write(
         R"(<ul class="list accounts">{}</ul><div class="row">{}{}</div>)",
-        look::Each(accounts, [&](const cards::Account& account) { return row(account, bridge); }),
+        look::Each(accounts,
+                   [&](const cards::Account& account) { return row(account, accounts, bridge); }),
         add, LinkButton("Remove devices", "/add/remove", Style::Danger));
 }
 

@@ -138,6 +138,7 @@ Markup stepPanel(const Integration& card, const StepResult& step, std::string_vi
 struct outcome {
     StepResult Result;
     std::vector<std::string> ToPair;  // those of Result.Pair that aren't in Home yet
+    bool Offered = true;              // Home can find all of Result.Pair already
     std::string Code;                 // the bridge's setup code, if it is needed and known
     bool BridgeOn = false;            // this flow has turned the bridge on for the next start
 };
@@ -178,7 +179,7 @@ Markup summary(const Integration& card, const StepResult& result) {
     return Write("{}{}{}", look::Notice(Tone::Ok, words.Notice), found, Small(result.Note));
 }
 
-Markup pairing(const Frame& frame, const outcome& outcome) {
+Markup pairing(const Frame& frame, const outcome& outcome, bool restarts) {
     const bool several = outcome.ToPair.size() > 1;
     Markup names;
     for (const auto& name : outcome.ToPair) {
@@ -189,7 +190,7 @@ Markup pairing(const Frame& frame, const outcome& outcome) {
                              : Paragraph("Restart its service, then come back to this page.");
     return Write(R"(<section class="card flow"><h2>Add {} to the Home app</h2>{}
 <ol class="steps">
-<li><p>Restart the helper, so that it can offer {} to Home.</p>{}{}</li>
+{}
 <li>In the Home app, tap <b>+</b>{}, then <b>Add Accessory</b>. Scan its QR code on the
 <a href="/pair">Pairing</a> page, or pick {} under <b>More options</b> and type the setup code.</li>
 <li>When Home says that the accessory is uncertified, choose <b>Add Anyway</b>.</li>
@@ -198,19 +199,33 @@ Markup pairing(const Frame& frame, const outcome& outcome) {
                  When(!outcome.Code.empty(),
                       Write(R"(<div><small>Setup code</small><p class="digits">{}</p></div>)",
                             outcome.Code)),
-                 names, bridgeNote(outcome), restart, several ? " for each camera" : "",
-                 several ? Markup("it") : names);
+                 When(restarts, Write("<li><p>Restart the helper, so that it can offer {} to "
+                                      "Home.</p>{}{}</li>",
+                                      names, bridgeNote(outcome), restart)),
+                 several ? " for each camera" : "", several ? Markup("it") : names);
+}
+
+// The name of the bridge that gets the card's devices, and whether Home has it.
+std::pair<std::string, bool> bridgeOf(const Config& config, const Integration& card) {
+    const auto main = config.Status().Bridge.value_or(BridgeStatus());
+    const auto child = config.ChildOf ? config.ChildOf(card.ID) : "";
+    if (child.empty()) return {"Tarnwel Bridge", main.Paired};
+    const auto served = std::ranges::find(main.Children, child, &Child::Name);
+    return {"child bridge " + child, served != main.Children.end() && served->Paired};
 }
 
 // The cameras are added to the Home app one by one, all others with the bridge.
-Markup aboutTheBridge(const StepResult& result, bool restarts) {
+Markup aboutTheBridge(const Config& config, const Integration& card, const StepResult& result,
+                      bool restarts) {
     if (result.Found.size() <= result.Pair.size()) return {};
-    if (!restarts) return Paragraph("Home has it already, so no restart is needed.");
-    return Write(R"(<p>Home shows {} after a restart, on the <b>Tarnwel Bridge</b>.
+    const auto [bridge, isPaired] = bridgeOf(config, card);
+    if (!restarts && isPaired) return Paragraph("Home has it already, so no restart is needed.");
+    return Write(R"(<p>Home shows {}{} on the <b>{}</b>.
 Haven’t added that to Home yet? See <a href="/pair">Pairing</a>.</p>)",
                  !result.Pair.empty()       ? "the other devices"
                  : result.Found.size() == 1 ? "it"
-                                            : "them");
+                                            : "them",
+                 restarts ? " after a restart," : "", bridge);
 }
 
 Markup endPanel(const Frame& frame, const Integration& card, const outcome& outcome) {
@@ -219,13 +234,14 @@ Markup endPanel(const Frame& frame, const Integration& card, const outcome& outc
     auto content = summary(card, result);
     const bool links = card.Kind != Flow::Setup;
     const bool pairs = !outcome.ToPair.empty();  // which says when to restart
-    const bool waits = pairs || outcome.BridgeOn || frame.DevicesWait();
-    content += When(links, aboutTheBridge(result, waits));
-    const bool restarts = links && waits && !pairs;
+    const bool waits = !outcome.Offered || outcome.BridgeOn || frame.DevicesWait();
+    content += When(links, aboutTheBridge(frame.Config, card, result, waits));
+    const bool restarts = waits && !pairs;
+    content += When(restarts && !links, Paragraph("The changes count after a restart."));
     content += Write(R"({}<div class="row">{}{}</div>)", When(restarts, bridgeNote(outcome)),
                      When(restarts, frame.RestartButton()),
                      look::LinkButton("Add another device", "/add", look::Style::Secondary));
-    return panel(card, content) += When(pairs, pairing(frame, outcome));
+    return panel(card, content) += When(pairs, pairing(frame, outcome, waits));
 }
 
 // ---- The flow
@@ -286,16 +302,15 @@ void retry(const Config& config, const Integration& card) {
     }
 }
 
-// The names of the cameras that aren't in Home yet. After a second sign-in, some already are.
-std::vector<std::string> unpaired(const Config& config,
-                                  const std::vector<cards::CameraRef>& cameras) {
+// Notes which cameras aren't in Home yet. After a second sign-in, some already are.
+void noteUnpaired(const Config& config, outcome& outcome) {
     const auto bridge = config.Status().Bridge.value_or(BridgeStatus());
-    std::vector<std::string> names;
-    for (const auto& camera : cameras) {
+    for (const auto& camera : outcome.Result.Pair) {
         const auto served = std::ranges::find(bridge.Cameras, camera.Key, &ui::Camera::Key);
-        if (served == bridge.Cameras.end() || !served->Paired) names.push_back(camera.Name);
+        const bool isServed = served != bridge.Cameras.end();
+        outcome.Offered &= isServed;
+        if (!isServed || !served->Paired) outcome.ToPair.push_back(camera.Name);
     }
-    return names;
 }
 
 Markup notHome() {
@@ -339,7 +354,8 @@ http::Response finish(const Frame& frame, const Visit& visit, const Integration&
     const auto& config = frame.Config;
     config.Logf("ui: {} added from {}: {} devices", card.Name, visit.Client(), result.Found.size());
     retry(config, card);
-    outcome outcome{.Result = result, .ToPair = unpaired(config, result.Pair)};
+    outcome outcome{.Result = result};
+    noteUnpaired(config, outcome);
     if (!outcome.ToPair.empty() && config.BridgeCode) {
         if (const auto code = config.BridgeCode()) outcome.Code = code->Manual;
     }

@@ -80,7 +80,9 @@ TEST_F(AddTest, WhatFailedTriesAgainAtOnceWithTheNewSignIn) {
 
 TEST_F(AddTest, RunsTheStepsOfACard) {
     std::string devices;
+    std::string child;
     page.Config.SavedDevices = [&] { return devices; };
+    page.Config.ChildOf = [&](auto driver) { return driver == "lamps" ? child : "other"; };
     page.Config.Running.Bridge = true;
     const auto linked = page.Get("/add/lamps?email=a%40b&password=leak");
     EXPECT_THAT(linked.Body, AllOf(HasSubstr(R"(value="a@b")"), HasSubstr(R"("hall" checked)"),
@@ -99,12 +101,16 @@ TEST_F(AddTest, RunsTheStepsOfACard) {
     EXPECT_THAT(TextOf(again), AllOf(HasSubstr("wrong code"), HasSubstr("Type the code.")));
     EXPECT_THAT(again.Body, Not(HasSubstr(R"("31337")")));
     EXPECT_THAT(finish(first), HasSubstr(forgotten));
+    EXPECT_THAT(finish(begin()), HasSubstr("Home shows it on the Tarnwel Bridge. Haven’t added"));
+    page.Status.Bridge = {.Paired = true, .Children = {{.Name = "Attic"}}};
     EXPECT_THAT(finish(begin()), HasSubstr("no restart is needed")) << "it was there before";
+    child = "Attic";
+    EXPECT_THAT(finish(begin()), HasSubstr("Home shows it on the child bridge Attic. Haven’t"));
     devices = "lamp";
     EXPECT_THAT(
         finish(tokenOf(again)),
         HasSubstr("Lamps is linked. Found on the account: Lamp of ann Home shows it after a "
-                  "restart, on the Tarnwel Bridge"));
+                  "restart, on the child bridge Attic"));
     EXPECT_THAT(page.Logged(), AllOf(HasSubstr("ui: adding lamps, step 2: wrong code\n"),
                                      HasSubstr("ui: Lamps added from 192.168.1.50: 1 devices\n")));
     EXPECT_EQ(page.Post("/add/none").Status, 404);
@@ -281,6 +287,8 @@ TEST(Add, TakesTheAddressOfAFoundDeviceIntoTheFieldForIt) {
 
 TEST(Add, TellsOfCamerasThatArePairedByThemselves) {
     kit::WebPage page;
+    std::string devices;
+    page.Config.SavedDevices = [&] { return devices; };
     page.Config.BridgeCode = [] { return SetupCode{"123-45-678", ""}; };
     StepResult found{.Found = {"Alarm", "Porch", "Yard"},
                      .Pair = {{"cam:1", "Porch"}, {"cam:2", "Yard"}}};
@@ -298,6 +306,12 @@ TEST(Add, TellsOfCamerasThatArePairedByThemselves) {
     EXPECT_THAT(TextOf(page.Post("/add/x")), HasSubstr("Setup code"));
     page.Status.Bridge = pairedCamera("cam:1");
     EXPECT_THAT(TextOf(page.Post("/add/x")), Not(HasSubstr("Setup code")));
+
+    page.Status.Bridge->Cameras[0].Paired = false;
+    EXPECT_THAT(TextOf(page.Post("/add/x")),
+                AllOf(HasSubstr("Setup code"), Not(HasSubstr("Restart"))));
+    devices = "its recording";
+    EXPECT_THAT(TextOf(page.Post("/add/x")), HasSubstr("Restart the helper"));
 }
 
 TEST(Add, ListsCardsBySection) {

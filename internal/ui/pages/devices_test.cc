@@ -95,14 +95,21 @@ TEST(Devices, EachAccountHasItsStateAndItsOwnWayOut) {
         return std::vector<cards::Account>{
             {"Lamp", "Den", "", {"Den"}, "lamp", "lamp:0:1&2"},
             {.Kind = "Cloud", .Name = "ann", .Health = {"Hall", "Attic"}, .Driver = "cloud"},
-            {"Fan", "Den", "", {"Den"}, "fan"}};
+            {"Fan", "Den", "", {"Den"}, "fan"},
+            {"TV", "LG", "10.0.0.7", {"LG"}, "tv"},
+            {"TV", "LG", "10.0.0.8", {"LG"}, "tv"},
+            {"TV", "LG", "10.0.0.9", {"LG"}, "tv"}};
     };
     page.Status.Bridge = {.Drivers = {{.Name = "Den", .Kind = "lamp", .State = OK},
                                       {.Name = "Hall", .Kind = "cloud", .State = NoResponse},
-                                      {.Name = "Attic", .Kind = "cloud", .State = OK}}};
+                                      {.Name = "Attic", .Kind = "cloud", .State = OK},
+                                      {.Name = "LG", .Kind = "tv", .State = NoResponse},
+                                      {.Name = "LG", .Kind = "tv", .State = OK}}};
     const auto devices = page.Get("/devices");
     EXPECT_THAT(TextOf(devices), HasSubstr("Lamp Den ok Remove : Lamp Den Cloud ann no response "
-                                           "Fan Den not in Home Add a device Remove devices"));
+                                           "Fan Den not in Home TV LG 10.0.0.7 no response "
+                                           "TV LG 10.0.0.8 ok TV LG 10.0.0.9 not in Home "
+                                           "Add a device Remove devices"));
     EXPECT_THAT(devices.Body, HasSubstr(R"(href="/add/remove?remove=lamp%3A0%3A1%262")"));
 }
 

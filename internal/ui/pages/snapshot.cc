@@ -33,7 +33,7 @@ Markup takeCard() {
 {}
 <form class="fields" method="post" action="/snapshot/download" hx-boost="false">{}<div class="row">{}</div></form>
 <ul class="note remarks">
-<li>This page’s password isn’t in it.</li>
+<li>This page’s password isn’t in it, nor are the options on the helper’s command line.</li>
 <li>It holds the helper only, not the Pendrake app’s data. Include it in a snapshot of the app to keep both together.</li>
 <li>Don’t pair, change settings or sign in devices during the download: the files are read one by one and might no longer fit together.</li>
 </ul>)",
@@ -78,14 +78,18 @@ Markup waitingRestore(const Frame& frame) {
 
 Markup restoreCard(const Frame& frame, bool staged, Markup content) {
     content += staged ? waitingRestore(frame) : uploadForm();
-    auto remarks = When(!staged, Markup("<li>Run one copy of a helper at a time: stop the old one "
-                                        "before you restore its snapshot elsewhere.</li>"));
+    auto remarks = Markup(
+        "<li>On another computer, first give the helper the old one’s options: those of "
+        "<code>scripts/run</code>, or the file <code>/etc/default/tarnwel-server</code>. Without "
+        "<code>-timers 20</code>, for example, Home forgets some timers with their rules.</li>");
+    remarks += When(!staged, Markup("<li>Run one copy of a helper at a time: stop the old one "
+                                    "before you restore its snapshot elsewhere.</li>"));
     if (snapshot::HasBackup(frame.Config.Dir)) {
         remarks += Markup(
             "<li>The files from before the last restore stay in the helper’s folder, "
             "under <code>before-restore</code>, until the next restore.</li>");
     }
-    content += When(!remarks.IsEmpty(), Write(R"(<ul class="note remarks">{}</ul>)", remarks));
+    content += Write(R"(<ul class="note remarks">{}</ul>)", remarks);
     return Draw(Card{.Title = "Restore a snapshot",
                      .Beside = When(staged, look::Pill("Waiting", look::Tone::Warn))},
                 content);
