@@ -81,7 +81,7 @@ std::optional<std::string> findOther(const std::string& name) {
     const auto now = pickInterface(name);
     const auto best = pickInterface("");
     if (!best || best->Name == name) return std::nullopt;
-    // Ethernet and Wi-Fi of one home: a link that comes and goes must not cause a restart each time.
+    // Ethernet and Wi-Fi of one home: a link that comes and goes must not cause restarts.
     const bool stays =
         now && leadsHome(*now) && rank(*now) == rank(*best) && shareSubnet(*now, *best);
     return stays ? std::nullopt : std::optional(best->Name);

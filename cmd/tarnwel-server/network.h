@@ -12,9 +12,9 @@
 namespace tarnwel {
 
 // The interface of that name. If the name is empty: the best one that has an IPv4 address and leads
-// to a home network, not to this machine's containers or virtual machines. VPNs of the kind TAP come
-// last. Of the others, those with a private IPv4 address come first, and among equals one with the
-// default route.
+// to a home network, not to this machine's containers or virtual machines. VPNs of the kind TAP
+// come last. Of the others, those with a private IPv4 address come first, and among equals one with
+// the default route.
 Result<net::Interface> pickInterface(const std::string& name);
 
 // The same, but waits until the interface has an address: a board often starts faster than its

@@ -111,7 +111,7 @@ void connection::logUnsaved(const std::optional<Error>& error) const {
 }
 
 bool connection::answer(const http::Request& request) {
-    // Only browsers send this. A stranger's page that is open at home must not take the turn to pair.
+    // Only browsers send this. A stranger's page that is open at home must not begin to pair.
     if (request.Headers.Has("Origin")) return send(403);
     const auto path = request.Path();
     if (path == "/pair-setup") return pairSetup(request.Body);

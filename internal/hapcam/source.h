@@ -19,8 +19,8 @@ namespace tarnwel::hapcam {
 struct Sink {
     // H.264 (RFC 6184) at 90 kHz. A new SSRC marks a new source.
     std::function<void(const rtp::Packet&)> Video;
-    // If the driver converts the video first: the time of each picture, as it comes from the camera.
-    // Otherwise the sound would be ahead of the pictures.
+    // If the driver converts the video first: the time of each picture, as it comes from the
+    // camera. Otherwise the sound would be ahead of the pictures.
     std::function<void(uint32_t time)> VideoCame;
     std::function<void(const rtp::Packet&)> Audio;           // Opus at 48 kHz
     std::function<void(ByteView adts, uint32_t time)> AAC;   // one frame; the time is at 90 kHz

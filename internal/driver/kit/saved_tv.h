@@ -18,8 +18,8 @@ struct Access {
     std::string MAC;          // turns it on
     std::string Token;        // issued by the TV when its owner accepted us; may be empty
     std::string Fingerprint;  // of the TV's certificate; may be empty
-    // Those that the network and the TV itself showed once it had answered. A Wi-Fi repeater shows its
-    // own MAC for all devices behind it.
+    // Those that the network and the TV itself showed once it had answered. A Wi-Fi repeater shows
+    // its own MAC for all devices behind it.
     std::vector<std::string> ShownMACs;
 
     bool operator==(const Access&) const = default;
@@ -45,8 +45,8 @@ void ForgetAccess(Account& tv);
 // Broadcasts the packet that turns a TV on.
 Result<void> Wake(const Access& tv);
 
-// Finds the saved record of a TV that is added. The hardware address decides. If no record has it, it
-// may correct a mistyped one: that of the TV at the same IP address that has shown it.
+// Finds the saved record of a TV that is added. The hardware address decides. If no record has it,
+// it may correct a mistyped one: that of the TV at the same IP address that has shown it.
 template <class TV>
 auto Find(std::vector<TV>& saved, const TV& added) {
     const auto mac = net::MAC(added.MAC);
@@ -58,8 +58,8 @@ auto Find(std::vector<TV>& saved, const TV& added) {
     });
 }
 
-// Saves a TV that was added in place of its old record, and returns the saved one. The key stays, and
-// the name unless a new one is given.
+// Saves a TV that was added in place of its old record, and returns the saved one. The key stays,
+// and the name unless a new one is given.
 template <class TV>
 Result<TV> Save(const World& world, const SavedList<TV>& list, TV tv) {
     TRY(list.Update(world, [&](std::vector<TV>& saved) -> Result<void> {
@@ -77,8 +77,8 @@ Result<TV> Save(const World& world, const SavedList<TV>& list, TV tv) {
     return tv;
 }
 
-// Learns Access::ShownMACs, if there is none yet. Call it once the TV has accepted us: until then the
-// kernel may remember an older neighbour.
+// Learns Access::ShownMACs, if there is none yet. Call it once the TV has accepted us: until then
+// the kernel may remember an older neighbour.
 void LearnMAC(SavedAccess<Access>& access);
 
 // What to tell the person who typed the hardware address of a TV that was saved: nothing if it was

@@ -87,8 +87,8 @@ public:
     // Returns the reply. A command that fails may still have been carried out; see MayRepeat.
     virtual Result<Bytes> Sip(const Context& context, ByteView command) = 0;
     virtual std::string Address() const = 0;
-    // Looks where the controller with this serial number, which no longer answers at its address, is
-    // now.
+    // Looks where the controller with this serial number, which no longer answers at its address,
+    // is now.
     virtual void Relocate(const Context&, const std::string& /*serial*/) {}
 };
 

@@ -151,8 +151,8 @@ wizardStep::answer wizardStep::find() {
     std::erase_if(cameras, std::not_fn(isUsable));
 
     for (const auto& camera : cameras) state["sn:" + camera.Addr.Text()] = camera.Serial;
-    // The form suggests the first one. Saved cameras can be set up again, but not by mistake in place
-    // of a new one.
+    // The form suggests the first one. Saved cameras can be set up again, but not by mistake in
+    // place of a new one.
     std::stable_partition(cameras.begin(), cameras.end(),
                           [](const Found& camera) { return camera.State == State::New; });
     if (cameras.size() == 1 && cameras[0].State == State::New) {

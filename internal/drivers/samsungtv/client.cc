@@ -97,8 +97,8 @@ public:
           }) {}
     ~channel() { conn->Close(); }
 
-    // A key that is never released makes the TV deaf to its own remote. A TV that goes off while its
-    // key is held may close the connection before the release.
+    // A key that is never released makes the TV deaf to its own remote. A TV that goes off while
+    // its key is held may close the connection before the release.
     Result<void> Press(const Context& context, std::string_view key, Duration holding) {
         if (holding == Duration::zero()) return send(context, "Click", key);
         TRY(send(context, "Press", key));

@@ -104,8 +104,8 @@ Result<std::unique_ptr<LiveView>> Live(const Context& context, ConnPtr conn,
 
 enum class Picture : uint8_t { Main, Sub };  // of the main or the smaller stream
 
-// Returns a JPEG picture within three times the connection's Timeout. Fails with ErrNoPictures if the
-// camera doesn't know the request.
+// Returns a JPEG picture within three times the connection's Timeout. Fails with ErrNoPictures if
+// the camera doesn't know the request.
 inline constexpr ErrorKind ErrNoPictures{"reolink: the camera has no command for pictures"};
 Result<Bytes> Snapshot(const Context& context, Conn& conn, Picture picture = Picture::Main);
 // Shows the main stream until its first key frame, and passes that on.
