@@ -88,13 +88,7 @@ void Characteristic::endRefusal() const {
 
 void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, next)); }
 
-void Characteristic::Restore(const hap::Value& last) {
-    MutexLock lock(mutex);
-    if (!std::exchange(isInitial, false)) return;
-    value = Normalize(Format, last);
-    lock.Unlock();
-    watchers.tell();
-}
+void Characteristic::Restore(const hap::Value& last) { store(Normalize(Format, last), 0); }
 
 // A switch has a state that people can change, even if it is made up. But nobody may be told a
 // made-up reading, nor that an alarm is off or a door unlocked. A text is a name, not a reading.

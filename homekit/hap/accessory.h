@@ -167,7 +167,7 @@ public:
     hap::Value Wanted() const;
     void SetValue(const hap::Value& value);  // stores; a change goes to the subscribed controllers
     void Update(const hap::Value& value);    // stores without an event
-    // Stores the value of the last run, unless the driver has already stored one.
+    // Stores the value of the last run, unless the driver has already stored one in this run.
     void Restore(const hap::Value& last);
     void Send(const hap::Value& value) const;  // sends without storing, as for a button
     // False while the initial value is made up: the device has neither told nor taken one, in this

@@ -1363,6 +1363,50 @@ TEST_F(Mirror, WhatWasStartedForAWhileEndsWhateverHappensBefore) {
     }
 }
 
+// HomeKit's values are saved a second later than the time. So after a power cut they may be older.
+TEST_F(Mirror, WhatWasStartedForAWhileEndsAfterAPowerCutRightAfterIt) {
+    const struct {
+        hap::TypeCode type;
+        std::function<void()> begin;
+        const char* ended;
+    } cases[] = {
+        {service::Valve, [&] { invoke(valve, openValve, With(60)); }, "B0=0"},
+        {service::Outlet, [&] { invoke(onOff, onWithTimedOff, With(0, 600, 0)); }, "25=false"},
+        {service::Lightbulb,
+         [&] { invoke(levelControl, moveToLevelWithOnOff, With(127, 600, 0, 0)); }, "8=50"},
+    };
+    for (const auto& c : cases) {
+        for (const bool wasCutToo : {false, true}) {
+            SCOPED_TRACE(Format("{} {}", c.type, wasCutToo));
+            const bool isValve = c.type == service::Valve;
+            const auto newState = [&] { return isValve ? hap::Active() : hap::On(); };
+            startWith(c.type, {newState(), hap::Brightness()});
+            c.begin();
+            EXPECT_NE(written(), "");
+
+            sources.clear();
+            made--;  // the same accessory
+            const auto state = newState();
+            state->Restore(0);
+            accessory = add(c.type, {state, hap::Brightness()});
+            start();  // its connection is there before its first report
+            if (wasCutToo) {
+                state->SetValue(0);
+                EXPECT_EQ(written(), "");
+            }
+            state->SetValue(1);
+            std::string steps;
+            for (int i = 0; i <= 60; i++) {
+                mirror->Sync();
+                clock.Advance(1s);
+                steps += written();
+            }
+            EXPECT_EQ(steps.ends_with(c.ended), !wasCutToo) << steps;
+            if (wasCutToo) EXPECT_EQ(steps, "") << "whoever turns it on next isn't disturbed";
+        }
+    }
+}
+
 TEST_F(Mirror, Lock) {
     const auto current = hap::LockCurrentState();
     startWith(service::LockMechanism, {current, hap::LockTargetState()});

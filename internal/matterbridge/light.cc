@@ -224,6 +224,8 @@ dm::DeviceType switched::type() const {
 }
 
 clusterList switched::connect(const wishSink& want) {
+    // A power cut may have come before HomeKit's last value was saved.
+    if (limits->get(key) || limits->get(fadeKey())) on->Restore(true);
     const auto wantColor = [want, this](std::optional<cluster::Color> wanted, bool onlyNew) {
         for (const auto part : lightColor::Parts) {
             want(int{colorRank} + int{part}, [=, this]() -> std::optional<write> {
