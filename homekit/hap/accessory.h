@@ -98,7 +98,8 @@ public:
     // characteristic has when the event's turn comes. Never waits.
     virtual void SendEvent(const Characteristic& characteristic,
                            const std::optional<Value>& value) = 0;
-    // Sends its value to the subscribers whose read was refused, if they may read it now.
+    // Soon sends its value to the subscribers whose read was refused, if they may read it then and
+    // haven't heard it since.
     virtual void EndRefusal(const Characteristic&) {}
 };
 
