@@ -770,6 +770,21 @@ TEST_F(Mirror, AFadeToOffEndsLikeOffAtOnce) {
     }
 }
 
+TEST_F(Mirror, TheLowestLevelEndsAFadeToOff) {
+    const auto power = hap::On();
+    power->Update(true);
+    startWith(service::Lightbulb, {power, hap::Brightness()});
+    invoke(levelControl, moveToLevelWithOnOff, With(0, 100, 0, 0));
+    mirror->Sync();
+    clock.Advance(3s);
+    written();
+    invoke(levelControl, moveToLevel, With(1, 0, 0, 0));
+    EXPECT_EQ(written(), "8=1");
+    start();
+    clock.Advance(1min);
+    EXPECT_EQ(written(), "");
+}
+
 TEST_F(Mirror, AFadeGoesOnAfterARestart) {
     const auto power = hap::On();
     const auto brightness = hap::Brightness();

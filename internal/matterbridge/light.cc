@@ -151,7 +151,6 @@ void lightColor::copy(bool lit) {
     }
 }
 
-constexpr int minLevel = 1;
 constexpr int maxLevel = 254;
 
 uint8_t levelOf(int percent) {
@@ -182,8 +181,8 @@ private:
 
     void connectLevel(const wishSink& want);
     // With `onlyNew` it writes nothing that HomeKit shows already: a small step of a fade, or what
-    // Matter has shown all along.
-    std::optional<write> levelWrite(uint8_t wanted, bool onlyNew);
+    // Matter has shown all along. `endsOff`: it is the last step on the way to off.
+    std::optional<write> levelWrite(uint8_t wanted, bool onlyNew, bool endsOff = false);
     bool endsFade(int percent) const;  // whether the saved fade ends with this brightness
     void copyLevel(bool lit);
     void keepLimits();
@@ -281,7 +280,8 @@ clusterList switched::connect(const wishSink& want) {
 void switched::connectLevel(const wishSink& want) {
     level->OnChange = [want, this, &control = *level](uint8_t wanted) {
         const bool isStep = control.Moving();
-        want(levelRank, [this, wanted, isStep] { return levelWrite(wanted, isStep); });
+        const bool endsOff = control.EndedOff();
+        want(levelRank, [=, this] { return levelWrite(wanted, isStep, endsOff); });
     };
     level->OnRepeat = level->OnChange;
     level->OnMove = [want, this](uint8_t to, Duration time) {
@@ -294,7 +294,7 @@ void switched::connectLevel(const wishSink& want) {
     };
 }
 
-std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew) {
+std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew, bool endsOff) {
     if (!isOnInBoth()) {
         if (!onlyNew) levelWaits = true;
         return {};
@@ -304,7 +304,7 @@ std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew) {
     if (!level->Moving()) {
         // The last step of a fade to off may come after the off that the device has missed.
         const auto fade = limits->get(fadeKey());
-        if (fade && fade->level == 0 && wanted == minLevel) return {};
+        if (fade && fade->level == 0 && endsOff) return {};
         if (!endsFade(target)) limits->set(fadeKey(), {});
     }
     if (onlyNew && target == percent()) return {};
