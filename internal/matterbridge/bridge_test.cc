@@ -1039,6 +1039,36 @@ TEST_F(Mirror, AnOffFollowsThePhonesOnThatIsStillUnderWay) {
     EXPECT_EQ(read(onOff), "false");
 }
 
+TEST_F(Mirror, APhonesCommandIsShownWhenTheDeviceHasIt) {
+    const auto power = hap::On();
+    startWith(service::Lightbulb, {power, hap::Brightness()});
+    slowDriver(Error("no answer"));
+    Thread phone("phone", [&] { kit::WriteCharacteristic(*accessory, power->IID, true); });
+    ASSERT_TRUE(entered.Wait(patience));
+    cluster(onOff).Told();
+    accessory->Disconnected();
+    mirror->Sync();
+    release.Set();
+    phone.Join();
+    mirror->Sync();
+    EXPECT_EQ(cluster(onOff).Told(), "");
+}
+
+TEST_F(Mirror, NoStepOfAFadeFollowsThePhonesOffThatIsStillUnderWay) {
+    const auto power = hap::On();
+    power->Update(true);
+    startWith(service::Lightbulb, {power, hap::Brightness()});
+    invoke(levelControl, moveToLevel, With(127, 100, 0, 0));
+    mirror->Sync();
+    slowDriver();
+    Thread phone("phone", [&] { kit::WriteCharacteristic(*accessory, power->IID, false); });
+    ASSERT_TRUE(entered.Wait(patience));
+    clock.Advance(2s);
+    EXPECT_EQ(written(), "25=false");
+    release.Set();
+    phone.Join();
+}
+
 TEST_F(Mirror, ACommandAfterTheRefusedOneGetsItsOwnTry) {
     startWith(service::Thermostat, thermostatOf({}));
     slowDriver(Error("no answer"));

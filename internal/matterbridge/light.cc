@@ -96,7 +96,7 @@ lightColor::values lightColor::snap() const {
         now.hue = real(*hue);
         now.saturation = real(*saturation);
     }
-    if (temperature) now.mireds = temperature->Wanted().WholeOr();
+    if (temperature) now.mireds = temperature->Value().WholeOr();
     return now;
 }
 
@@ -187,10 +187,11 @@ private:
     void copyLevel(bool lit);
     void keepLimits();
 
-    bool isOn() const { return on->Wanted().TruthOr(); }
-    bool isOnInBoth() const { return isOn() && onOff->On(); }
+    bool isOn() const { return on->Value().TruthOr(); }
+    // A phone's "off" counts as soon as it is on its way: a brightness after it may turn it on.
+    bool isOnInBoth() const { return on->Wanted().TruthOr() && onOff->On(); }
     int percent() const {
-        return static_cast<int>(std::clamp<int64_t>(brightness->Wanted().WholeOr(), 0, 100));
+        return static_cast<int>(std::clamp<int64_t>(brightness->Value().WholeOr(), 0, 100));
     }
     std::string fadeKey() const { return key + "/fade"; }
 
