@@ -177,6 +177,8 @@ public:
     // Whether controllers may read it: it is known, and its device isn't away. Otherwise they get
     // the status Unreachable.
     bool IsTold() const;
+    // Whether the driver decides the value, and no device tells it: the kind of a TV's input.
+    bool IsFixed() const;
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
 
