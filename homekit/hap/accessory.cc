@@ -88,17 +88,21 @@ void Characteristic::endRefusal() const {
 
 void Characteristic::Update(const hap::Value& next) { store(Normalize(Format, next)); }
 
-void Characteristic::Restore(const hap::Value& last) {
-    MutexLock lock(mutex);
-    if (!std::exchange(isInitial, false)) return;
-    value = Normalize(Format, last);
-    lock.Unlock();
-    watchers.tell();
+void Characteristic::Restore(const hap::Value& last) { store(Normalize(Format, last), 0); }
+
+bool Characteristic::IsFixed() const {
+    static constexpr TypeCode types[] = {
+        characteristic::CurrentVisibilityState, characteristic::InputSourceType,
+        characteristic::SleepDiscoveryMode,     characteristic::ValveType,
+        characteristic::VolumeControlType,
+    };
+    return std::ranges::count(types, Type) > 0;
 }
 
 // A switch has a state that people can change, even if it is made up. But nobody may be told a
 // made-up reading, nor that an alarm is off or a door unlocked. A text is a name, not a reading.
 bool Characteristic::IsKnown() const {
+    if (IsFixed()) return true;
     const MutexLock lock(mutex);
     if (!isInitial || ComesLate) return !isInitial;
     const bool isReading = (Perms & Write) == 0 || Type == characteristic::SecurityTargetState ||

@@ -98,7 +98,8 @@ public:
     // characteristic has when the event's turn comes. Never waits.
     virtual void SendEvent(const Characteristic& characteristic,
                            const std::optional<Value>& value) = 0;
-    // Sends its value to the subscribers whose read was refused, if they may read it now.
+    // Soon sends its value to the subscribers whose read was refused, if they may read it then and
+    // haven't heard it since.
     virtual void EndRefusal(const Characteristic&) {}
 };
 
@@ -167,7 +168,7 @@ public:
     hap::Value Wanted() const;
     void SetValue(const hap::Value& value);  // stores; a change goes to the subscribed controllers
     void Update(const hap::Value& value);    // stores without an event
-    // Stores the value of the last run, unless the driver has already stored one.
+    // Stores the value of the last run, unless the driver has already stored one in this run.
     void Restore(const hap::Value& last);
     void Send(const hap::Value& value) const;  // sends without storing, as for a button
     // False while a reading is made up: its device hasn't answered, and has told none in this run
@@ -176,6 +177,8 @@ public:
     // Whether controllers may read it: it is known, and its device isn't away. Otherwise they get
     // the status Unreachable.
     bool IsTold() const;
+    // Whether the driver decides the value, and no device tells it: the kind of a TV's input.
+    bool IsFixed() const;
 
     void Watch(std::weak_ptr<Watcher> watcher) { watchers.add(std::move(watcher)); }
 

@@ -23,6 +23,8 @@ constexpr size_t maxConnections = 128;
 constexpr auto setupTurn = std::chrono::minutes(1);
 constexpr auto takenTurn = std::chrono::minutes(2);
 constexpr size_t maxModelSize = 252;  // with "md=" 255, the limit of an advertised entry
+// A device that is back may tell its new values a moment later.
+constexpr auto untilFirstValues = std::chrono::seconds(1);
 
 }  // namespace
 
@@ -186,10 +188,20 @@ void Server::SendEvent(const Characteristic& characteristic, const std::optional
 }
 
 void Server::EndRefusal(const Characteristic& characteristic) {
-    const key name = characteristic.name();
-    sendEvent(characteristic, {}, [&](connection& one) {
-        return characteristic.IsTold() && one.refused.erase(name) > 0;
-    });
+    const MutexLock lock(mutex);
+    readable.emplace_back(clock.Now().Mono + untilFirstValues, characteristic.name());
+    if (readable.size() == 1) telling.SetAt(readable.front().first);
+}
+
+void Server::tellRefused() {
+    MutexLock lock(mutex);
+    const auto one = offered->find(readable.front().second);
+    readable.pop_front();
+    if (!readable.empty()) telling.SetAt(readable.front().first);
+    lock.Unlock();
+    if (!one) return;
+    sendEvent(*one, {},
+              [&](connection& to) { return one->IsTold() && to.refused.erase(one->name()) > 0; });
 }
 
 void Server::sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <list>
 #include <map>
@@ -80,6 +81,7 @@ private:
     using connectionList = std::list<std::shared_ptr<connection>>;
 
     std::shared_ptr<const database> published() const;
+    void tellRefused();  // the first of `readable`
     void sendEvent(const Characteristic& characteristic, const std::optional<Value>& value,
                    const std::function<bool(connection&)>& isFor);
     bool admit(const std::shared_ptr<connection>& arrived);
@@ -123,10 +125,14 @@ private:
     bool setupAwaited GUARDED_BY(mutex) = false;  // another one has asked during its turn
     Guesses wrongCodes GUARDED_BY(mutex);
 
+    // Values that may be read again, and when those who were refused them are told.
+    std::deque<std::pair<MonoTime, key>> readable GUARDED_BY(mutex);
+
     std::atomic<int> freeDriverThreads = 64;  // for the calls of drivers
 
     Lent<Publisher> self{*this};  // for the characteristics, which may outlive the server
     Threads threads;              // of the connections
+    Timer telling{clock, [this] { tellRefused(); }};
 };
 
 }  // namespace tarnwel::hap

@@ -656,14 +656,24 @@ TEST_F(HapServer, WhoWasRefusedAValueHearsItOnceItIsTold) {
     lamp->Lost();
     lamp->Answered();  // still without the level
     level->SetValue(100);
+    clock.Advance(1s);
     EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":10,"value":100})")) << "as it was made up";
     lamp->Lost();
     refuse();
     lamp->Answered();
+    clock.Advance(1s);
     EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":10,"value":100})")) << "as before";
-    level->SetValue(5);
-    for (auto* all : {&phone, &tablet}) {
-        EXPECT_EQ(all->Event(), items(R"({"aid":1,"iid":10,"value":5})")) << "no news before";
+    lamp->Lost();
+    refuse();
+    lamp->Answered();
+    clock.Advance(900ms);
+    for (const int next : {5, 6}) {
+        level->SetValue(next);
+        for (auto* all : {&phone, &tablet}) {
+            EXPECT_EQ(all->Event(), items(Format(R"({{"aid":1,"iid":10,"value":{}}})", next)))
+                << "nothing from before the outage";
+        }
+        clock.Advance(1s);
     }
 
     on->ComesLate = true;
@@ -671,6 +681,7 @@ TEST_F(HapServer, WhoWasRefusedAValueHearsItOnceItIsTold) {
     EXPECT_EQ(phone.Ask("GET", "/characteristics?id=1.9"),
               R"(207 {"characteristics":[{"aid":1,"iid":9,"status":-70402}]})");
     EXPECT_EQ(put(tablet, R"({"aid":1,"iid":9,"value":false})"), "204");
+    clock.Advance(1s);
     EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":9,"value":false})"))
         << "written as it was made up";
 }
@@ -686,6 +697,7 @@ TEST_F(HapServer, NobodyHearsAPressBecauseTheButtonIsBack) {
     EXPECT_EQ(phone.Ask("GET", "/characteristics?id=1.10"),
               R"(207 {"characteristics":[{"aid":1,"iid":10,"status":-70402}]})");
     lamp->Answered();
+    clock.Advance(1s);
     EXPECT_TRUE(Press(*lamp->Services[1], SinglePress));
     EXPECT_EQ(phone.Event(), items(R"({"aid":1,"iid":10,"value":0})"));
 }

@@ -17,7 +17,8 @@ constexpr Duration saveStateWithin = std::chrono::seconds(1);
 constexpr Duration saveMeasurementWithin = std::chrono::minutes(10);
 
 bool isKept(const hap::Characteristic& one) {
-    return (one.Perms & hap::Notify) != 0 && one.Format <= hap::ValueFormat::Float;
+    return (one.Perms & hap::Notify) != 0 && one.Format <= hap::ValueFormat::Float &&
+           !one.IsFixed();
 }
 
 bool isState(const hap::Characteristic& one) {

@@ -66,7 +66,7 @@ Result<driver::Running> startSwitches(const driver::Env& env) {
         };
         hap::Builder builder(env.IDs, Format("{}:{}", saved.Key, name),
                              {.Name = name, .Model = "M"});
-        builder.AddPrimary("switch", hap::service::Switch, {on});
+        builder.AddPrimary("switch", hap::service::Switch, {on, hap::ValveType(1)});
         TRY(const auto accessory, builder.Build());
         running.Accessories.push_back(accessory);
         env.Health.Add("switch", name, {accessory}).Go([&device](const Context& context) {
@@ -293,6 +293,20 @@ TEST_F(Bridges, ALampsLastValueStandsAtTheNextStart) {
     Running.reset();
     Folder.Write("bridge/last-values", "{");
     ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok") << "it costs only the values";
+}
+
+// An update may change it.
+TEST_F(Bridges, WhatNoDeviceTellsIsNeitherSavedNorRestored) {
+    const auto lamp = [&] { return Running->Main().Accessories.at(0)->Services[1]->Chars; };
+    ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");
+    lamp()[0]->SetValue(true);
+    Running.reset();
+    EXPECT_EQ(Folder.Read("bridge/last-values"), "{\n  \"/2/17\": 1\n}\n");
+    Folder.Write("bridge/last-values", R"({"/2/17":1,"/2/18":3})");  // by an earlier version
+    ASSERT_EQ(Start(R"({"lamp":["A"]})"), "ok");
+    EXPECT_EQ(lamp()[0]->Value(), hap::Value(true));
+    EXPECT_EQ(lamp()[1]->Value(), hap::Value(1));
+    EXPECT_TRUE(lamp()[1]->IsTold()) << "before the device has spoken";
 }
 
 TEST_F(Bridges, AChildBridgesLastValuesMoveWithTheStateFolder) {

@@ -33,6 +33,13 @@ struct core {
         };
     }
 
+    // When a switch goes off that a controller turned on for a while.
+    std::optional<WallTime> OffAt(const cluster::OnOff& own) const {
+        const auto left = own.SecondsLeft();
+        if (!left) return {};
+        return clock.Now().Wall + std::chrono::seconds(*left);
+    }
+
     Lent<core> self{*this};  // first to go, so that callbacks end
     const Config config;
     Clock& clock;

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "internal/helper/trial_test.h"
+#include "platform/json/record.h"
 #include "platform/json/value.h"
+#include "tests/matter/fields.h"
 
 namespace tarnwel::helper {
 namespace {
@@ -131,6 +133,31 @@ TEST(Kinds, AnswerControllersWhenTheChangeIsSaved) {
         home.AwaitsDisk = false;
         change();
         EXPECT_TRUE(home.AwaitsDisk);
+    }
+}
+
+TEST(Kinds, WhatAControllerTurnedOnForAWhileGoesOffAlsoAfterARestart) {
+    const Counts counts{.Numbers = 1, .Modes = 1};
+    const auto restarted = [&](const Trial& before) {
+        const auto saved = json::Decode<State>(before.Saved);
+        return std::make_unique<Trial>(counts, *saved, nullptr, before.Clock.Now().Wall);
+    };
+    for (const uint16_t endpoint : {401, 512}) {
+        Trial home(counts);
+        for (const int seconds : {30, 60}) {
+            home.Invoke(endpoint, onOffCluster, 0x42, matter::With(0, seconds * 10, 0));
+        }
+        home.Clock.Advance(20s);
+        const auto later = restarted(home);
+        later->Clock.Advance(39s);
+        EXPECT_TRUE(later->IsOn(endpoint));
+        later->Clock.Advance(1s);
+        EXPECT_FALSE(later->IsOn(endpoint));
+
+        later->Switch(endpoint, true);
+        const auto last = restarted(*later);
+        last->Clock.Advance(1h);
+        EXPECT_TRUE(last->IsOn(endpoint)) << "the time was another one's";
     }
 }
 

@@ -47,12 +47,19 @@ modes::modes(core& shared)
     }
 }
 
-Result<void> modes::Add(const AddEndpoint& add, const Moment&) {
+Result<void> modes::Add(const AddEndpoint& add, const Moment& start) {
     for (int n = 1; n <= Count(); n++) {
         const auto& own = of(plugs, n);
         TRY(addFirst(add, n, onOffPlug, {own.front().Cluster}));
         for (int state = 2; state <= states; state++) {
             TRY(addPart(add, n, state - 1, onOffPlug, {of(own, state).Cluster}));
+        }
+        for (const auto& plug : own) {
+            plug.Cluster->OnTimer = [&on = *plug.Cluster] {
+                if (on.On()) on.OnChange(true);
+            };
+            const auto offAt = copyOf(&State::Modes, n).OffAt;
+            if (offAt) plug.Cluster->Resume(start.Mono + (*offAt - start.Wall));
         }
     }
     return {};
@@ -64,7 +71,10 @@ int modes::current(int mode) const {
 
 void modes::switched(int mode, int state, bool on) {
     change edit(shared);
-    if (on || current(mode) == state) enter(mode, on ? state : 0, edit);
+    if (!on && current(mode) != state) return;
+    enter(mode, on ? state : 0, edit);
+    shared.state.Modes[mode].OffAt = shared.OffAt(*of(of(plugs, mode), state).Cluster);
+    edit.Save();
 }
 
 Result<void> modes::choose(int mode, int state) {
@@ -77,6 +87,7 @@ void modes::enter(int mode, int state, change& after) {
     const int before = current(mode);
     if (state == before) return;
     shared.state.Modes[mode].Current = state;
+    shared.state.Modes[mode].OffAt.reset();
     after.Save();
     after.Log(Format("mode {}: state {}", mode, state));
     announce(after, mode, {Current});

@@ -39,11 +39,16 @@ numbers::numbers(core& shared)
     }
 }
 
-Result<void> numbers::Add(const AddEndpoint& add, const Moment&) {
+Result<void> numbers::Add(const AddEndpoint& add, const Moment& start) {
     for (int n = 1; n <= Count(); n++) {
         const auto& light = of(lights, n);
         TRY(addFirst(add, n, dimmableLight, {light.On, light.Level}));
         light.On->OnChange = shared.Callback([this, n](bool on) { turned(n, on); });
+        light.On->OnTimer = [&on = *light.On] {
+            if (on.On()) on.OnChange(true);
+        };
+        const auto offAt = copyOf(n).OffAt;
+        if (offAt) light.On->Resume(start.Mono + (*offAt - start.Wall));
         light.Level->OnChange = shared.Callback([this, n](uint8_t level) { dimmed(n, level); });
     }
     return {};
@@ -60,6 +65,7 @@ void numbers::turned(int number, bool on) {
     change edit(shared);
     auto next = current(number);
     next.On = on;
+    next.OffAt = shared.OffAt(*of(lights, number).On);
     store(number, next, edit);
 }
 

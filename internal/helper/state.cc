@@ -31,11 +31,13 @@ void Describe(json::Fields& fields, Number& number) {
     fields("min", number.Min);
     fields("max", number.Max);
     fields("unit", number.Unit, json::OmitEmpty);
+    fields("offAt", number.OffAt, json::OmitEmpty);
 }
 
 void Describe(json::Fields& fields, Mode& mode) {
     fields("current", mode.Current);
     fields("names", mode.Names, json::OmitEmpty);
+    fields("offAt", mode.OffAt, json::OmitEmpty);
 }
 
 void Describe(json::Fields& fields, Counter& counter) {

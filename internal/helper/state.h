@@ -45,6 +45,7 @@ struct Number {
     int64_t Min = 0;  // the number at level 1
     int64_t Max = 100;
     std::string Unit;
+    std::optional<WallTime> OffAt;  // if a controller turned it on for a while
 
     bool operator==(const Number&) const = default;
 };
@@ -52,6 +53,7 @@ struct Number {
 struct Mode {
     int64_t Current = 0;  // from 1 to 8; 0: none
     std::vector<std::string> Names;
+    std::optional<WallTime> OffAt;  // if a controller chose it for a while
 };
 
 struct Counter {

@@ -770,6 +770,21 @@ TEST_F(Mirror, AFadeToOffEndsLikeOffAtOnce) {
     }
 }
 
+TEST_F(Mirror, TheLowestLevelEndsAFadeToOff) {
+    const auto power = hap::On();
+    power->Update(true);
+    startWith(service::Lightbulb, {power, hap::Brightness()});
+    invoke(levelControl, moveToLevelWithOnOff, With(0, 100, 0, 0));
+    mirror->Sync();
+    clock.Advance(3s);
+    written();
+    invoke(levelControl, moveToLevel, With(1, 0, 0, 0));
+    EXPECT_EQ(written(), "8=1");
+    start();
+    clock.Advance(1min);
+    EXPECT_EQ(written(), "");
+}
+
 TEST_F(Mirror, AFadeGoesOnAfterARestart) {
     const auto power = hap::On();
     const auto brightness = hap::Brightness();
@@ -1022,6 +1037,36 @@ TEST_F(Mirror, AnOffFollowsThePhonesOnThatIsStillUnderWay) {
     release.Set();
     phone.Join();
     EXPECT_EQ(read(onOff), "false");
+}
+
+TEST_F(Mirror, APhonesCommandIsShownWhenTheDeviceHasIt) {
+    const auto power = hap::On();
+    startWith(service::Lightbulb, {power, hap::Brightness()});
+    slowDriver(Error("no answer"));
+    Thread phone("phone", [&] { kit::WriteCharacteristic(*accessory, power->IID, true); });
+    ASSERT_TRUE(entered.Wait(patience));
+    cluster(onOff).Told();
+    accessory->Disconnected();
+    mirror->Sync();
+    release.Set();
+    phone.Join();
+    mirror->Sync();
+    EXPECT_EQ(cluster(onOff).Told(), "");
+}
+
+TEST_F(Mirror, NoStepOfAFadeFollowsThePhonesOffThatIsStillUnderWay) {
+    const auto power = hap::On();
+    power->Update(true);
+    startWith(service::Lightbulb, {power, hap::Brightness()});
+    invoke(levelControl, moveToLevel, With(127, 100, 0, 0));
+    mirror->Sync();
+    slowDriver();
+    Thread phone("phone", [&] { kit::WriteCharacteristic(*accessory, power->IID, false); });
+    ASSERT_TRUE(entered.Wait(patience));
+    clock.Advance(2s);
+    EXPECT_EQ(written(), "25=false");
+    release.Set();
+    phone.Join();
 }
 
 TEST_F(Mirror, ACommandAfterTheRefusedOneGetsItsOwnTry) {
@@ -1359,6 +1404,50 @@ TEST_F(Mirror, WhatWasStartedForAWhileEndsWhateverHappensBefore) {
             hear();
             clock.Advance(1h);
             EXPECT_EQ(written(), "") << "whoever opens it next isn't disturbed";
+        }
+    }
+}
+
+// HomeKit's values are saved a second later than the time. So after a power cut they may be older.
+TEST_F(Mirror, WhatWasStartedForAWhileEndsAfterAPowerCutRightAfterIt) {
+    const struct {
+        hap::TypeCode type;
+        std::function<void()> begin;
+        const char* ended;
+    } cases[] = {
+        {service::Valve, [&] { invoke(valve, openValve, With(60)); }, "B0=0"},
+        {service::Outlet, [&] { invoke(onOff, onWithTimedOff, With(0, 600, 0)); }, "25=false"},
+        {service::Lightbulb,
+         [&] { invoke(levelControl, moveToLevelWithOnOff, With(127, 600, 0, 0)); }, "8=50"},
+    };
+    for (const auto& c : cases) {
+        for (const bool wasCutToo : {false, true}) {
+            SCOPED_TRACE(Format("{} {}", c.type, wasCutToo));
+            const bool isValve = c.type == service::Valve;
+            const auto newState = [&] { return isValve ? hap::Active() : hap::On(); };
+            startWith(c.type, {newState(), hap::Brightness()});
+            c.begin();
+            EXPECT_NE(written(), "");
+
+            sources.clear();
+            made--;  // the same accessory
+            const auto state = newState();
+            state->Restore(0);
+            accessory = add(c.type, {state, hap::Brightness()});
+            start();  // its connection is there before its first report
+            if (wasCutToo) {
+                state->SetValue(0);
+                EXPECT_EQ(written(), "");
+            }
+            state->SetValue(1);
+            std::string steps;
+            for (int i = 0; i <= 60; i++) {
+                mirror->Sync();
+                clock.Advance(1s);
+                steps += written();
+            }
+            EXPECT_EQ(steps.ends_with(c.ended), !wasCutToo) << steps;
+            if (wasCutToo) EXPECT_EQ(steps, "") << "whoever turns it on next isn't disturbed";
         }
     }
 }

@@ -108,12 +108,12 @@ std::unique_ptr<device> newDevice(const hap::Service& service, Clock& clock) {
 }
 
 int64_t whole(const hap::Characteristic& characteristic) {
-    const auto value = characteristic.Wanted();
+    const auto value = characteristic.Value();
     return value.Real() ? Normalize(hap::ValueFormat::Int, value).WholeOr() : value.WholeOr();
 }
 
 double real(const hap::Characteristic& characteristic) {
-    return Normalize(hap::ValueFormat::Float, characteristic.Wanted()).RealOr();
+    return Normalize(hap::ValueFormat::Float, characteristic.Value()).RealOr();
 }
 
 }  // namespace tarnwel::matterbridge

@@ -66,7 +66,7 @@ std::unique_ptr<device> newValve(const hap::Service& service, Clock& clock);
 std::unique_ptr<device> newLock(const hap::Service& service, Clock& clock);
 std::unique_ptr<device> newThermostat(const hap::Service& service, Clock& clock);
 
-// The characteristic's wanted value as a number, or 0 without a value.
+// The characteristic's value as a number, or 0 without a value.
 int64_t whole(const hap::Characteristic& characteristic);
 double real(const hap::Characteristic& characteristic);
 

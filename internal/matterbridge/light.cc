@@ -96,7 +96,7 @@ lightColor::values lightColor::snap() const {
         now.hue = real(*hue);
         now.saturation = real(*saturation);
     }
-    if (temperature) now.mireds = temperature->Wanted().WholeOr();
+    if (temperature) now.mireds = temperature->Value().WholeOr();
     return now;
 }
 
@@ -151,7 +151,6 @@ void lightColor::copy(bool lit) {
     }
 }
 
-constexpr int minLevel = 1;
 constexpr int maxLevel = 254;
 
 uint8_t levelOf(int percent) {
@@ -182,16 +181,17 @@ private:
 
     void connectLevel(const wishSink& want);
     // With `onlyNew` it writes nothing that HomeKit shows already: a small step of a fade, or what
-    // Matter has shown all along.
-    std::optional<write> levelWrite(uint8_t wanted, bool onlyNew);
+    // Matter has shown all along. `endsOff`: it is the last step on the way to off.
+    std::optional<write> levelWrite(uint8_t wanted, bool onlyNew, bool endsOff = false);
     bool endsFade(int percent) const;  // whether the saved fade ends with this brightness
     void copyLevel(bool lit);
     void keepLimits();
 
-    bool isOn() const { return on->Wanted().TruthOr(); }
-    bool isOnInBoth() const { return isOn() && onOff->On(); }
+    bool isOn() const { return on->Value().TruthOr(); }
+    // A phone's "off" counts as soon as it is on its way: a brightness after it may turn it on.
+    bool isOnInBoth() const { return on->Wanted().TruthOr() && onOff->On(); }
     int percent() const {
-        return static_cast<int>(std::clamp<int64_t>(brightness->Wanted().WholeOr(), 0, 100));
+        return static_cast<int>(std::clamp<int64_t>(brightness->Value().WholeOr(), 0, 100));
     }
     std::string fadeKey() const { return key + "/fade"; }
 
@@ -224,6 +224,8 @@ dm::DeviceType switched::type() const {
 }
 
 clusterList switched::connect(const wishSink& want) {
+    // A power cut may have come before HomeKit's last value was saved.
+    if (limits->get(key) || limits->get(fadeKey())) on->Restore(true);
     const auto wantColor = [want, this](std::optional<cluster::Color> wanted, bool onlyNew) {
         for (const auto part : lightColor::Parts) {
             want(int{colorRank} + int{part}, [=, this]() -> std::optional<write> {
@@ -279,7 +281,8 @@ clusterList switched::connect(const wishSink& want) {
 void switched::connectLevel(const wishSink& want) {
     level->OnChange = [want, this, &control = *level](uint8_t wanted) {
         const bool isStep = control.Moving();
-        want(levelRank, [this, wanted, isStep] { return levelWrite(wanted, isStep); });
+        const bool endsOff = control.EndedOff();
+        want(levelRank, [=, this] { return levelWrite(wanted, isStep, endsOff); });
     };
     level->OnRepeat = level->OnChange;
     level->OnMove = [want, this](uint8_t to, Duration time) {
@@ -292,7 +295,7 @@ void switched::connectLevel(const wishSink& want) {
     };
 }
 
-std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew) {
+std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew, bool endsOff) {
     if (!isOnInBoth()) {
         if (!onlyNew) levelWaits = true;
         return {};
@@ -302,7 +305,7 @@ std::optional<write> switched::levelWrite(uint8_t wanted, bool onlyNew) {
     if (!level->Moving()) {
         // The last step of a fade to off may come after the off that the device has missed.
         const auto fade = limits->get(fadeKey());
-        if (fade && fade->level == 0 && wanted == minLevel) return {};
+        if (fade && fade->level == 0 && endsOff) return {};
         if (!endsFade(target)) limits->set(fadeKey(), {});
     }
     if (onlyNew && target == percent()) return {};

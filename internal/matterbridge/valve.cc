@@ -63,6 +63,10 @@ private:
 };
 
 clusterList valve::connect(const wishSink& want) {
+    if (limits->get(key)) {  // a power cut may have come before HomeKit's last values were saved
+        active->Restore(1);
+        flow->Restore(1);
+    }
     control->OnOpen = [want, this](cluster::ValveControl::Seconds time) {
         want(activeRank, [this, time] { return openingWrite(time); });
     };

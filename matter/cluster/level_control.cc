@@ -89,6 +89,11 @@ bool LevelControl::Moving() const {
     return moving.has_value();
 }
 
+bool LevelControl::EndedOff() const {
+    const MutexLock lock(mutex);
+    return endedOff;
+}
+
 Result<void> LevelControl::Read(const dm::Ctx&, uint32_t attribute, tlv::Writer& to, tlv::Tag tag) {
     const MutexLock lock(mutex);
     switch (attribute) {
@@ -167,6 +172,7 @@ Result<dm::Response> LevelControl::Invoke(const dm::Ctx&, uint32_t command,
 }
 
 void LevelControl::carryOut(const request& wanted, effects& out) {
+    endedOff = false;
     const bool up = wanted.command == MoveToLevel || !wanted.down;
     if (wanted.withOnOff && up && wanted.command != Stop) out.turn = true;
     const Duration time = wanted.time.value_or(0) * 100ms;
@@ -198,7 +204,8 @@ void LevelControl::goTo(uint8_t target, Duration time, bool withOnOff, effects& 
         setRemaining(0, false, out);
         setLevel(target, out);
         arrive(out);
-        if (withOnOff && target == min) out.turn = false;
+        endedOff = withOnOff && target == min;
+        if (endedOff) out.turn = false;
         return;
     }
     move(target, time, withOnOff, out);
@@ -236,7 +243,8 @@ void LevelControl::step() {
             out.changed.Add(CurrentLevel);
             arrive(out);
             setRemaining(0, false, out);
-            if (done.withOnOff && done.to == min) out.turn = false;
+            endedOff = done.withOnOff && done.to == min;
+            if (endedOff) out.turn = false;
         } else {
             setRemaining(tenths(moving->total - gone), false, out);
             const int64_t way = moving->to - moving->from;

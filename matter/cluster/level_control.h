@@ -29,6 +29,7 @@ public:
 
     uint8_t Level() const;
     bool Moving() const;
+    bool EndedOff() const;  // the latest command's move has ended and turned the switch off
     // Goes on with a move that began earlier and ends at `end`.
     void Resume(uint8_t to, MonoTime end);
     // For a level that the device reports itself.
@@ -95,6 +96,7 @@ private:
     uint16_t remaining GUARDED_BY(mutex) = 0;  // tenths of a second
     uint16_t reported GUARDED_BY(mutex) = 0;   // the remaining time that subscribers know
     std::optional<transition> moving GUARDED_BY(mutex);
+    bool endedOff GUARDED_BY(mutex) = false;
     StepTimer timer GUARDED_BY(mutex);
 };
 
