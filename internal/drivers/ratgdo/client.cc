@@ -287,8 +287,9 @@ Result<void> Client::Confirm(const Context& context, const std::string& mac,
         listening.SetLimit(told || found == mac ? 0ms : afterLastEvent);
     });
     if (!heard) return why;
-    if (door && info.MAC.empty() && !isOthers(found)) return {};
-    return driver::CheckIdentity(mac, found);
+    auto known = driver::CheckIdentity(mac, found);
+    if (!known && door && info.MAC.empty() && !isOthers(found)) return {};
+    return known;
 }
 
 Result<BoardInfo> Client::Probe(const Context& context) const {
