@@ -119,7 +119,8 @@ Result<Bytes> Source::Snapshot(const Context& context) {
     return picture;
 }
 
-// How long a camera may take for its first picture. Then there is still time for a short view.
+// How long a camera that has given no picture yet may be silent when it is asked for one. Then there
+// is still time for a short view.
 constexpr auto firstPicture = std::chrono::seconds(5);
 
 // Some cameras refuse the request for a picture or don't answer it. Their picture is the first key
@@ -127,9 +128,10 @@ constexpr auto firstPicture = std::chrono::seconds(5);
 Result<Bytes> Source::takePicture(const Context& context, protocol::Conn& conn) {
     std::optional<Error> failure;
     if (!hasNoPictures) {
-        Scope limited(context);
-        if (!hasPictures && transcode::Available()) limited.SetLimit(firstPicture);
-        auto taken = protocol::Snapshot(limited, conn);
+        const auto usual = conn.Timeout;
+        if (!hasPictures && transcode::Available()) conn.Timeout = firstPicture;
+        auto taken = protocol::Snapshot(context, conn);
+        conn.Timeout = usual;
         if (taken) {
             hasPictures = true;
             return taken;
