@@ -32,8 +32,8 @@ Result<std::string> awaitOtherInterface(const Context& context, const std::strin
 // Twelve digits from the interface's hardware address; "" when it has no useful one.
 std::string macID(const net::Interface& interface);
 
-// What to open in a browser for the web page that listens here: "http://192.168.1.20:8750". "" if the
-// page is for the whole network, but this interface has no IPv4 address.
+// What to open in a browser for the web page that listens here: "http://192.168.1.20:8750". "" if
+// the page is for the whole network, but this interface has no IPv4 address.
 std::string pageAddress(net::Endpoint page, const net::Interface& interface);
 
 // Gives a function that tells the current address of the web page that listens here.

@@ -46,8 +46,8 @@ Result<stateFile> loadState(const std::string& path);
 Error damagedState(const Error& why);
 Result<void> saveState(const std::string& path, const stateFile& state);
 
-// Fails unless a start can read these files' "setup.json" and "state.json": without them there would
-// be no page either, to restore another snapshot.
+// Fails unless a start can read these files' "setup.json" and "state.json": without them there
+// would be no page either, to restore another snapshot.
 Result<void> checkSnapshot(const snapshot::Snapshot& files, Clock& clock);
 
 // The number of events that a run may have. Beyond that, a next run whose clock fell back might use

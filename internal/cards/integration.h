@@ -119,7 +119,7 @@ struct Integration {
     std::string Name;
     std::string About;
     Flow Kind = Flow::Link;
-    // The first step's button; empty: "Sign in and look for devices", or "Find it" without a sign-in.
+    // The first step's button; empty: "Sign in and look for devices", or "Find it" without sign-in.
     std::string Action;
     std::string Card;  // the card's button; empty: see Button
     cards::Icon Icon = cards::Icon::None;

@@ -29,9 +29,9 @@ struct Orders {
 // All drivers of the program: a value that is made once and handed down.
 struct Table {
     std::vector<Driver> Drivers;
-    // Those that this version lacks, with the Files that they may have left behind. Their names stay
-    // reserved, and their saved lists are kept. Discovery knows their brands, but no card offers
-    // them.
+    // Those that this version lacks, with the Files that they may have left behind. Their names
+    // stay reserved, and their saved lists are kept. Discovery knows their brands, but no card
+    // offers them.
     std::vector<Driver> Absent;
     driver::Orders Orders;
     // Beginnings of hardware addresses, with the brand that discovery shows for each.

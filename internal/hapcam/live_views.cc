@@ -76,8 +76,8 @@ public:
 
     const camera::SessionID& id() const { return selected.Session; }
 
-    // Returns the reason when the view is to end or has ended. Then call `end`, unless somebody has,
-    // and `close`.
+    // Returns the reason when the view is to end or has ended. Then call `end`, unless somebody
+    // has, and `close`.
     std::string play() {
         const Worker listener(life, "live view audio", [this](const Context& context) {
             while (readOne(context, *link.audio)) continue;

@@ -90,8 +90,8 @@ public:
         return made;
     }
 
-    // Returns the reason when the view is to end or has ended. Then call `end`, unless somebody has,
-    // and `close`.
+    // Returns the reason when the view is to end or has ended. Then call `end`, unless somebody
+    // has, and `close`.
     std::string play() {
         auto started = connected.Wait(life) ? core.source.Live(life, sink()) : life.Cause();
         if (!started) {

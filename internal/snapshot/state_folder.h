@@ -45,8 +45,8 @@ Result<Snapshot> readSnapshot(const files::Folder& folder, const std::string& ro
 // Joins the two as "a/b"; if one is empty, returns the other.
 std::string beneath(std::string_view folder, std::string_view path);
 
-// The files that show the progress of a restore, in the staged snapshot's folder. ".installed" is no
-// longer written, but an earlier version may have left one: then its restore has begun.
+// The files that show the progress of a restore, in the staged snapshot's folder. ".installed" is
+// no longer written, but an earlier version may have left one: then its restore has begun.
 inline constexpr std::string_view markers[] = {".ready", ".moving", ".moved", ".installed"};
 
 }  // namespace tarnwel::snapshot

@@ -23,8 +23,8 @@ public:
                  std::shared_ptr<transport::Session> session, im::SubscribeRequest wanted,
                  std::function<void()> onEnd);
 
-    // Both report everything that it covers: Prime to a new subscriber, Resume to one who was called
-    // back.
+    // Both report everything that it covers: Prime to a new subscriber, Resume to one who was
+    // called back.
     Result<void> Prime(const conversation& on);
     Result<void> Resume();
     // Answers the request: from now on, the subscriber relies on it.

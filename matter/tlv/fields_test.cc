@@ -36,7 +36,7 @@ std::string readOptional(Fields& from, uint8_t field) {
 }
 
 TEST(Fields, GivesValuesAndRemembersTheFirstFault) {
-    // {0: 256, 1: null, 2: 5, 3: abcd, 4: "on", 5: true, 6: 2^63, 7: -5, 0: 7, (common profile) 9: 1}
+    // {0: 256, 1: null, 2: 5, 3: abcd, 4: "on", 5: true, 6: 2^63, 7: -5, 0: 7, (common) 9: 1}
     const auto structure =
         *Decode(FromHex("15 25 00 0001 34 01 24 02 05 30 03 02 abcd 2c 04 02 6f6e 29 05"
                         "27 06 0000000000000080 20 07 fb 24 00 07 44 09 00 01 18"));

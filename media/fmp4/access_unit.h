@@ -12,10 +12,10 @@
 
 namespace tarnwel::fmp4 {
 
-// Puts RTP packets of video into the order of their numbers, each once. It gives up a missing packet
-// when a second of video waits behind it, since a lost packet that is sent again can take that long
-// on its way. When the source changes, it starts again and drops the old source's waiting packets.
-// Not thread-safe.
+// Puts RTP packets of video into the order of their numbers, each once. It gives up a missing
+// packet when a second of video waits behind it, since a lost packet that is sent again can take
+// that long on its way. When the source changes, it starts again and drops the old source's waiting
+// packets. Not thread-safe.
 class Reorder {
 public:
     static constexpr size_t MaxHeld = 2048;  // packets; a second of 20 Mbit/s

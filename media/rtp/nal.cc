@@ -5,7 +5,7 @@
 // A payload begins like a NAL unit. Two types that video doesn't use mark the special payloads:
 //
 //     aggregation   header   size(16) unit   size(16) unit …
-//     fragment      header   first(1) last(1) the unit's type(6)   a piece of what follows its header
+//     fragment      header   first(1) last(1) the unit's type(6)   a piece after its header
 
 namespace tarnwel::rtp {
 namespace {

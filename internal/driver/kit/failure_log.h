@@ -11,8 +11,8 @@
 namespace tarnwel::driver {
 
 // Logs the changes of a connection that keeps failing, not every failure. Each cause is logged once
-// until the connection works again, and at most once an hour. It says nothing during an outage of the
-// whole cloud, which the health entry logs.
+// until the connection works again, and at most once an hour. It says nothing during an outage of
+// the whole cloud, which the health entry logs.
 //
 //     FailureLog log(clock, "lamp 10.0.0.7", logf);
 //     log.Failed(why);  // "lamp 10.0.0.7: no answer"

@@ -48,8 +48,8 @@ private:
     const EndHook callerLeft;
 };
 
-// The refresh token of one saved login. Whoever loses the latest must sign in again. It is in use by
-// a client, and saved or waiting in RenewedTokens.
+// The refresh token of one saved login. Whoever loses the latest must sign in again. It is in use
+// by a client, and saved or waiting in RenewedTokens.
 //
 // Several clients may share a login: the bridge's, a page's, that of a subcommand in another
 // process. So a client overwrites only what was its own. Another token in the file comes from a

@@ -70,8 +70,8 @@ TEST(Power, FollowsTheTVAndHomesLastWish) {
     }
 }
 
-// A TV that answers for a while after "off" that it is on. Its power key toggles. While it starts and
-// is off, it is silent, or answers but ignores wake-ups.
+// A TV that answers for a while after "off" that it is on. Its power key toggles. While it starts
+// and is off, it is silent, or answers but ignores wake-ups.
 class slowTV {
 public:
     explicit slowTV(uint32_t seed) : random(seed), ignoresWakeUps(seed % 2 == 0) {

@@ -25,8 +25,8 @@ struct State {
 
 // What differs between models in the commands and status lines.
 struct Dialect {
-    // Those with several zones turn the main one on and off with "ZM", and all with "PW". Those with
-    // one may know only "PW".
+    // Those with several zones turn the main one on and off with "ZM", and all with "PW". Those
+    // with one may know only "PW".
     std::optional<bool> KnowsZone;
     // Volumes up to 100 have three digits: "MV030". Others have two, and a third one for a half.
     int MaxVolume = 98;

@@ -312,7 +312,7 @@ TEST_F(Receiver, FollowsTheControlPort) {
     ASSERT_TRUE(link->Write(*home.Life, AsBytes("ZMON\r\n SImy game\rMVMAX 98\rMV505\n")));
     EXPECT_TRUE(shows(volume, "51") && shows(power, "1") && shows(input, "2"));
 
-    // It confirms what is written below. So no timer but the pause's runs before the next connection.
+    // It confirms what is written below. So only the pause's timer runs before the next connection.
     home.Web.Answer(web, kit::Reply("<item><Power><value>STANDBY</value></Power>"
                                     "<MasterVolume><value>-31</value></MasterVolume>"
                                     "<Mute><value>on</value></Mute></item>"));

@@ -18,7 +18,7 @@ constexpr Duration idlePeriod = 60s;
 constexpr auto infoLifetime = 24h;
 constexpr int64_t maxMinutes = 255;
 
-// Takes a turn for each question, so that Home's commands needn't wait for the end of a long reading.
+// Takes a turn for each question, so that Home's commands needn't await the end of a long reading.
 class questions final : public Link {
 public:
     questions(Link& link, Turns& turns) : link(link), turns(turns) {}

@@ -64,8 +64,8 @@ private:
     std::map<std::string_view, Entity> entities GUARDED_BY(mutex);  // by kind
     DoorState door GUARDED_BY(mutex) = DoorState::Closed;
 
-    // Whether a board that says "open" has just started. Guarded by its own mutex, which also orders
-    // what the loop and the timer show.
+    // Whether a board that says "open" has just started. Guarded by its own mutex, which also
+    // orders what the loop and the timer show.
     Mutex showing;
     bool inDoubt GUARDED_BY(showing) = false;
     std::optional<MonoTime> doubtBegan GUARDED_BY(showing);  // maybe in an earlier connection

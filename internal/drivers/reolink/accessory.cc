@@ -102,7 +102,7 @@ void Accessory::Close() {
 }
 
 void Accessory::Push(const protocol::Event& event) {
-    // To show who came. First, because the camera gives no picture while it streams to the recorder.
+    // To show who came. First, since the camera gives no picture while it streams to the recorder.
     const bool motionBegins = event.Motion && motion && !motion->Moving();
     if (event.Doorbell || motionBegins) cam->FetchPicture();
     if (!motion) return;

@@ -65,9 +65,9 @@ struct SetUpCount {
     std::atomic<int> Value = 0;
 };
 
-// Saves a camera that was set up, and returns the saved record. If there was one, it keeps its place
-// in the list, its key in Home, its choice of secure video, the size of its main stream and its
-// views.
+// Saves a camera that was set up, and returns the saved record. If there was one, it keeps its
+// place in the list, its key in Home, its choice of secure video, the size of its main stream and
+// its views.
 Result<Account> Put(const driver::World& world, const Account& camera);
 // Returns the saved record of the same camera. Empty if there is none or the file can't be read.
 Account Kept(const driver::World& world, const Account& camera);

@@ -119,8 +119,8 @@ Result<Bytes> Source::Snapshot(const Context& context) {
     return picture;
 }
 
-// How long a camera that has given no picture yet may be silent when it is asked for one. Then there
-// is still time for a short view.
+// How long a camera that has given no picture yet may be silent when it is asked for one. Then
+// there is still time for a short view.
 constexpr auto firstPicture = std::chrono::seconds(5);
 
 // Some cameras refuse the request for a picture or don't answer it. Their picture is the first key

@@ -118,7 +118,7 @@ cards::StepResult unplugCable() {
 }  // namespace
 
 // Returns the cameras in the order of their addresses. Devices that don't answer aren't cameras.
-// Saved cameras get their own password first: after a few wrong ones they refuse the right one, too.
+// Saved cameras get their own password first: after a few wrong ones they refuse the right one too.
 Result<std::vector<Found>> wizardStep::probeAll(const setup::Passwords& passwords) {
     TRY(const auto addresses, operations.Look(context));
     const auto saved = Accounts.Load(world).value_or(std::vector<Account>());

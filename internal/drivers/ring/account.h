@@ -12,8 +12,8 @@
 #include "internal/drivers/ring/cloud/client.h"
 #include "platform/push/keys.h"
 
-// A saved login. Its clients save their refresh tokens during a grant, so code that changes the file
-// must not request a token.
+// A saved login. Its clients save their refresh tokens during a grant, so code that changes the
+// file must not request a token.
 namespace tarnwel::ring {
 
 // The kinds of items that use the cloud's API. All others are devices of a hub; see KindOf.
@@ -60,7 +60,7 @@ struct Account {
     std::optional<push::Credentials> FCM;
 
     bool Is(std::string_view email) const;  // ignores case and surrounding blanks
-    // Whether rings and motion can arrive: it is registered for them, or there is a key to register.
+    // Whether rings and motion can arrive: it is registered for them, or has a key to register.
     bool GetsEvents() const;
 };
 

@@ -20,8 +20,8 @@ Result<void> Check(Account& tv);  // see driver::tv::Check
 // keeps its token and, unless a new one is given, its name, and loses its pin.
 Result<Account> Link(const driver::World& world, const driver::tv::Account& typed);
 
-// Asks a TV that was just linked to allow the helper, and saves what it tells. Returns a doubt about
-// the typed MAC, or "". See kit/saved_tv.h.
+// Asks a TV that was just linked to allow the helper, and saves what it tells. Returns a doubt
+// about the typed MAC, or "". See kit/saved_tv.h.
 Result<std::string> Introduce(const Context& context, const driver::World& world, Account linked);
 
 }  // namespace tarnwel::samsungtv

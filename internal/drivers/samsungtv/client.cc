@@ -35,8 +35,8 @@ constexpr ErrorKind errCertificateChanged{
     "the TV's certificate changed; add the TV again to accept the new one"};
 
 struct deviceStatus {
-    // Missing in older TVs, which answer only while they are on. Some newer ones that are off tell an
-    // empty one.
+    // Missing in older TVs, which answer only while they are on. Some newer ones that are off tell
+    // an empty one.
     std::optional<std::string> powerState;
     std::string frameSupport;
     std::string wifiMac;

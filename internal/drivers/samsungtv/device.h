@@ -18,8 +18,8 @@ namespace tarnwel::samsungtv {
 // until its key is sent.
 class Device {
 public:
-    // `checked` has passed Check. Writes end with `life`. `neighborMAC` gives the hardware address of
-    // a host on our links.
+    // `checked` has passed Check. Writes end with `life`. `neighborMAC` gives the hardware address
+    // of a host on our links.
     Device(Context life, const driver::World& world, Account checked,
            std::function<std::string(std::string_view)> neighborMAC = driver::NeighborMAC);
 

@@ -247,8 +247,8 @@ using namespace std::chrono_literals;
 constexpr Duration dialTimeout = 20s;
 constexpr Duration pingPeriod = 55s;
 constexpr Duration maxSilence = 120s;  // two pings, plus time for the second answer
-// The longest pause is short, because systems without sensors are polled only once a minute, which is
-// late to notice the end of an outage.
+// The longest pause is short, because systems without sensors are polled only once a minute, which
+// is late to notice the end of an outage.
 constexpr Backoff::Rule retries{.First = 5s, .Max = 20s, .ResetAfter = 10min};
 
 // An envelope of CloudEvents 1.0.

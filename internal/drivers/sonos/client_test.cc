@@ -59,8 +59,8 @@ TEST_F(SonosClient, Answers) {
     }
 }
 
-// A soundbar tells for ever that it plays the television. It refuses to pause that, and a speaker with
-// nothing to play refuses, too.
+// A soundbar tells for ever that it plays the television. It refuses to pause that, and a speaker
+// with nothing to play refuses, too.
 TEST_F(SonosClient, OnlyWhatPlaysNeedsAPause) {
     const struct {
         const char *state, *source, *playing, *paused;

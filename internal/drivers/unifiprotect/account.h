@@ -38,7 +38,8 @@ void Describe(json::Fields& fields, Account& account);
 inline constexpr driver::SavedList<Account> Accounts{"unifiprotect"};
 
 // Signs in with the typed data, and with the pin that is saved for this address, if any. Then saves
-// the console with its own cameras (see Merge): it also lists others that it has seen. Before that, `found` gets a line for each camera.
+// the console with its own cameras (see Merge): it also lists others that it has seen. Before that,
+// `found` gets a line for each camera.
 Result<Account> Link(const Context& context, const driver::World& world, const Access& typed,
                      const std::function<void(const std::string&)>& found = {});
 

@@ -269,7 +269,7 @@ Limiter::Verdict Frame::CheckPassword(const Visit& visit, std::string_view passw
     return Passwords.Check(visit.Client(), [&] { return Config.Store.CheckPassword(password); });
 }
 
-// Whoever cleared the password on this computer is the owner, so he doesn't wait for earlier guesses.
+// Who cleared the password on this computer is the owner, so he doesn't wait for earlier guesses.
 Limiter::Verdict Frame::CheckSetupCode(const Visit& visit, std::string_view code) {
     if (Config.Store.TakeReset()) Passwords.Forgive();
     return Passwords.Check(visit.Client(), [&] { return Config.Store.CheckSetupCode(code); });

@@ -111,7 +111,7 @@ Result<Markup> cameraCodes(const Config& config, bool alsoPaired) {
         TRY(const auto folded, foldedCode(camera, codes.IsEmpty()));
         codes += folded;
     }
-    // PairedPart tells when one has been paired. Then the list draws itself again, without that one.
+    // PairedPart tells when one has been paired. Then the list draws itself again, without it.
     const Markup redraws(
         R"( hx-post="/pair/cameras" hx-trigger="camera-paired from:body" hx-target="#code-cameras")");
     const auto sheet = Write(R"(<ol class="steps">

@@ -40,8 +40,8 @@ struct Battery {
     bool Charging = false;
     bool Low = false;
 };
-// Fails with ErrNoBattery if the camera doesn't know the question, and with ErrRefused if it may only
-// be busy.
+// Fails with ErrNoBattery if the camera doesn't know the question, and with ErrRefused if it may
+// only be busy.
 inline constexpr ErrorKind ErrNoBattery{"reolink: no battery"};
 Result<Battery> ReadBattery(const Context& context, Conn& conn);
 Result<Battery> ParseBattery(std::string_view document);

@@ -26,8 +26,8 @@ struct Event {
 };
 
 // Subscribes to the reports and calls `onEvent` on the caller's thread: with Awake once the camera
-// has answered, and for each report. Returns when the context ends, or when the connection fails or is
-// silent for `idle` although it was asked something meanwhile.
+// has answered, and for each report. Returns when the context ends, or when the connection fails or
+// is silent for `idle` although it was asked something meanwhile.
 Error Alarms(const Context& context, Conn& conn, Duration idle,
              const std::function<void(const Event&)>& onEvent);
 // Returns nothing if the report is about another channel.

@@ -80,8 +80,8 @@ struct Camera : Identity {
 // s.
 Result<std::vector<net::Address>> Find(const Context& context);
 
-// The passwords to try, in this order; a new camera has "". Give the likeliest first: after more than
-// three wrong ones, a camera refuses the right one, too.
+// The passwords to try, in this order; a new camera has "". Give the likeliest first: after more
+// than three wrong ones, a camera refuses the right one, too.
 using Passwords = std::vector<std::string>;
 
 // These change nothing. FindUDP calls a battery camera by broadcast and probes it.
@@ -91,8 +91,8 @@ Result<Found> FindUDP(const Context& context, const std::string& uid, const Pass
 
 // Sets a camera's password. For a plug-in camera it also turns on the web ports and, if the camera
 // is on a cable and the SSID isn't empty, gives it the Wi-Fi. That needs a web API that lets us in,
-// which some cameras lack. A run can be repeated with the same password. `state` is New or Password,
-// as it was found.
+// which some cameras lack. A run can be repeated with the same password. `state` is New or
+// Password, as it was found.
 Result<Camera> Run(const Context& context, const Target& target, State state,
                    const std::string& password, const WiFi& wifi, const Network& network = {});
 

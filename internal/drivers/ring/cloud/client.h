@@ -100,8 +100,8 @@ private:
 
     const std::shared_ptr<http::Client> web;
     const Dial dial;
-    // Taken for a grant, including calls of the keeper. So one renewal serves all callers: of two at
-    // once, one would be refused, or would save a token that is already void.
+    // Taken for a grant, including calls of the keeper. So one renewal serves all callers: of two
+    // at once, one would be refused, or would save a token that is already void.
     Turns grants;
     driver::SignInPause refusals;  // only for whoever has the turn
 
