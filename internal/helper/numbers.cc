@@ -47,9 +47,26 @@ Result<void> numbers::Add(const AddEndpoint& add, const Moment& start) {
         light.On->OnTimer = [&on = *light.On] {
             if (on.On()) on.OnChange(true);
         };
-        const auto offAt = copyOf(n).OffAt;
-        if (offAt) light.On->Resume(start.Mono + (*offAt - start.Wall));
+        const auto saved = copyOf(n);
         light.Level->OnChange = shared.Callback([this, n](uint8_t level) { dimmed(n, level); });
+        light.Level->OnRepeat = light.Level->OnChange;
+        // A light whose time was up before the end of its fade keeps its level.
+        if (saved.FadeEnd &&
+            (!saved.OffAt || *saved.OffAt > std::min(start.Wall, *saved.FadeEnd))) {
+            // The clock may be behind after a power cut. OnMove is set later: the saved end stays.
+            const auto left = std::min<Duration>(*saved.FadeEnd - start.Wall,
+                                                 std::chrono::seconds(saved.FadeSeconds));
+            light.Level->Resume(static_cast<uint8_t>(saved.FadeTo), start.Mono + left);
+        }
+        if (saved.OffAt) light.On->Resume(start.Mono + (*saved.OffAt - start.Wall));
+        light.Level->OnMove = [this, n](uint8_t to, Duration time) {
+            change edit(shared);
+            auto next = current(n);
+            next.FadeEnd = shared.clock.Now().Wall + time;
+            next.FadeTo = to;
+            next.FadeSeconds = time / std::chrono::seconds(1);
+            if (of(lights, n).Level->Moving()) store(n, next, edit);
+        };
     }
     return {};
 }
@@ -64,6 +81,7 @@ std::optional<Reading> numbers::Value(int number) const {
 void numbers::turned(int number, bool on) {
     change edit(shared);
     auto next = current(number);
+    if (next.On != on) next.FadeEnd.reset();
     next.On = on;
     next.OffAt = shared.OffAt(*of(lights, number).On);
     store(number, next, edit);
@@ -73,6 +91,7 @@ void numbers::dimmed(int number, uint8_t level) {
     change edit(shared);
     auto next = current(number);
     next.Level = level;
+    if (!of(lights, number).Level->Moving()) next.FadeEnd.reset();
     store(number, next, edit);
     announce(edit, number, {Attribute::Value});
 }

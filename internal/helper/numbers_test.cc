@@ -5,6 +5,7 @@
 #include "base/thread.h"
 #include "base/wait.h"
 #include "internal/helper/trial_test.h"
+#include "platform/json/record.h"
 #include "tests/matter/fields.h"
 
 namespace tarnwel::helper {
@@ -77,6 +78,55 @@ TEST(Numbers, TwoWritesAtOnceLoseNothing) {
     };
     const Thread other("other", [&] { keepWriting(Min, -1); });
     keepWriting(Max, 1);
+}
+
+TEST(Numbers, AFadeGoesOnAfterARestart) {
+    constexpr uint32_t timedOff = 0x42;
+    constexpr uint32_t stop = 7;
+    const auto nothing = [](Trial&) {};
+    const auto onForAnHour = [](Trial& home) {
+        home.Invoke(light, onOffCluster, timedOff, matter::With(0, 36000, 0));
+    };
+    const struct {
+        const char* what;
+        uint8_t from;
+        uint8_t to;                             // within half an hour
+        std::function<void(Trial& home)> then;  // after ten minutes, before the restart
+        Duration outage;                        // as the clock shows it
+        const char* want;                       // after the start, ten minutes later and at the end
+    } cases[] = {
+        {"a short outage", 1, 254, nothing, 0s, "on 33, on 66, on 100"},
+        {"over meanwhile", 1, 254, nothing, 1h, "on 100, on 100, on 100"},
+        {"the clock is behind", 1, 254, nothing, -24h * 365, "on 33, on 55, on 100"},
+        {"to off", 254, 0, nothing, 0s, "on 67, on 34, off 0"},
+        {"to off, over meanwhile", 254, 0, nothing, 1h, "off 0, off 0, off 0"},
+        {"on for an hour", 1, 254, onForAnHour, 0s, "on 33, on 66, on 100"},
+        {"on for an hour, over meanwhile", 1, 254, onForAnHour, 2h, "off 100, off 100, off 100"},
+        {"on for a quarter of an hour, over meanwhile", 1, 254,
+         [](Trial& home) { home.Invoke(light, onOffCluster, timedOff, matter::With(0, 9000, 0)); },
+         2h, "off 33, off 33, off 33"},
+        {"turned off", 1, 254, [](Trial& home) { home.Switch(light, false); }, 0s,
+         "off 33, off 33, off 33"},
+        {"stopped", 1, 254,
+         [](Trial& home) { home.Invoke(light, levelCluster, stop, matter::With(0, 0)); }, 0s,
+         "on 33, on 33, on 33"},
+    };
+    for (const auto& c : cases) {
+        Trial before({.Numbers = 2}, {.Numbers = {{2, {.Level = c.from, .On = true}}}});
+        before.Invoke(light, levelCluster, 4, matter::With(c.to, 18000, 0, 0));
+        before.Clock.Advance(10min);
+        c.then(before);
+
+        const auto saved = json::Decode<State>(before.Saved);
+        Trial home({.Numbers = 2}, *saved, nullptr, before.Clock.Now().Wall + c.outage);
+        std::string shown;
+        for (const Duration time : {Duration(1s), Duration(10min), Duration(20min)}) {
+            home.Clock.Advance(time);
+            shown += shown.empty() ? "" : ", ";
+            shown += (home.IsOn(light) ? "on " : "off ") + home.Read(light, Value);
+        }
+        EXPECT_EQ(shown, c.want) << c.what;
+    }
 }
 
 // The fade's steps run on the thread of all timers, and need the helper's mutex.

@@ -32,6 +32,9 @@ void Describe(json::Fields& fields, Number& number) {
     fields("max", number.Max);
     fields("unit", number.Unit, json::OmitEmpty);
     fields("offAt", number.OffAt, json::OmitEmpty);
+    fields("fadeEnd", number.FadeEnd, json::OmitEmpty);
+    fields("fadeTo", number.FadeTo, json::OmitEmpty);
+    fields("fadeSeconds", number.FadeSeconds, json::OmitEmpty);
 }
 
 void Describe(json::Fields& fields, Mode& mode) {

@@ -45,7 +45,10 @@ struct Number {
     int64_t Min = 0;  // the number at level 1
     int64_t Max = 100;
     std::string Unit;
-    std::optional<WallTime> OffAt;  // if a controller turned it on for a while
+    std::optional<WallTime> OffAt;    // if a controller turned it on for a while
+    std::optional<WallTime> FadeEnd;  // while a controller fades it
+    int64_t FadeTo = 0;               // the latest fade's last level; 0: off
+    int64_t FadeSeconds = 0;          // its whole time
 
     bool operator==(const Number&) const = default;
 };
