@@ -126,6 +126,7 @@ Device::Device(Clock& clock, Publisher& publisher, Thing described, Logf logf)
                             const hap::Session& writer) -> Result<hap::Value> {
             // A brightness would turn on the lamp that the same request has just turned off.
             const bool staysOff = writer.AlsoWrites(*state.Char) == hap::Value(false) &&
+                                  writer.Request.back().To == &level &&
                                   state.Char->Value() == hap::Value(false);
             return staysOff ? level.Value() : send(to);
         };

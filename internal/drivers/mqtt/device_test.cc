@@ -142,18 +142,20 @@ TEST(Device, Writes) {
 // A lamp that gets a brightness turns on.
 TEST(Device, OffAndABrightnessInOneRequestLeaveItOff) {
     const struct {
+        bool isOn;
         std::vector<std::pair<int, hap::Value>> request;  // 0: whether it is on, 1: its brightness
         const char* published;
         const char* values;
     } cases[] = {
-        {{{0, false}, {1, 40}}, "power=false ", "18=false 19=100"},
-        {{{1, 40}, {0, false}}, "level=40 power=false ", "18=false 19=40"},
-        {{{0, true}, {1, 40}}, "power=true level=40 ", "18=true 19=40"},
-        {{{1, 40}}, "level=40 ", "18=true 19=40"},
+        {true, {{0, false}, {1, 40}}, "power=false ", "18=false 19=100"},
+        {true, {{1, 40}, {0, false}}, "level=40 power=false ", "18=false 19=40"},
+        {false, {{1, 40}, {0, false}}, "level=40 power=false ", "18=false 19=40"},
+        {true, {{0, true}, {1, 40}}, "power=true level=40 ", "18=true 19=40"},
+        {true, {{1, 40}}, "level=40 ", "18=true 19=40"},
     };
     for (const auto& c : cases) {
         bench lamp({.Name = "Lamp", .Type = "lightbulb", .Set = "power", .SetBrightness = "level"});
-        lamp.Write(18, true);
+        lamp.Write(18, c.isOn);
         lamp.Published.clear();
         const auto& accessory = *lamp.Device->Accessory();
         const auto bulb = accessory.Service(hap::service::Lightbulb);
