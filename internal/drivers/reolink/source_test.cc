@@ -154,14 +154,19 @@ TEST_F(LiveView, APictureIsAKeyFrameIfTheCameraHasNoCommandForIt) {
     const struct {
         std::optional<uint16_t> answer;
         size_t asked;  // for two pictures
+        bool sendsKeepAlives = false;
     } cases[] = {
         {protocol::status::Unsupported, 1},
         {std::nullopt, 1},
+        {std::nullopt, 1, true},
         {protocol::status::Refused, 2},  // it may only be busy
     };
     for (const auto& c : cases) {
         protocol::FakeCamera camera;
-        camera.WhileSilent = [this] { Clock.Advance(1s); };
+        camera.WhileSilent = [&] {
+            Clock.Advance(1s);
+            if (c.sendsKeepAlives) camera.Send(protocol::command::KeepAlive, 0, 0, {});
+        };
         if (c.answer) camera.Answer(protocol::command::Snapshot, *c.answer);
         camera.On[protocol::command::StartLive] = [&](const auto& request) {
             camera.Reply(request, protocol::status::Ok);

@@ -158,9 +158,11 @@ constexpr ErrorKind errIncomplete{"reolink: the picture didn't all come"};
 
 bool isJPEG(ByteView octets) { return AsText(octets).starts_with("\xFF\xD8"); }
 
+// Keep-alives and other messages don't prolong the wait.
 Result<Message> nextPart(const Context& context, Conn& conn) {
+    const Scope limited(context, conn.Timeout);
     for (;;) {
-        auto message = conn.Receive(context, conn.Timeout);
+        auto message = conn.Receive(limited, conn.Timeout);
         if (!message && Is(message.error(), errIncomplete)) return message;
         if (!message) return Wrap("reolink: no picture from the camera", message.error());
         if (message->Command != command::Snapshot) continue;
