@@ -27,8 +27,8 @@ constexpr std::string_view onCableSummary =
 constexpr std::string_view noWebSummary =
     "password set. This model takes no Wi-Fi from the helper, so leave its cable in if it has one";
 constexpr std::string_view unprovenSummary =
-    "password set, but the camera couldn't be given the Wi-Fi: an older one that has Wi-Fi must be "
-    "reset with its reset button first. Leave its cable in if it has one";
+    "password set. If it isn't on your Wi-Fi yet, the camera couldn't be given it: an older one "
+    "that has Wi-Fi must be reset with its reset button first. Leave its cable in if it has one";
 
 const std::string& firstOf(const std::string& wanted, const std::string& otherwise) {
     return wanted.empty() ? otherwise : wanted;
