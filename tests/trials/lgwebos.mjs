@@ -32,7 +32,7 @@ trial("it is paired both ways, obeys, tells of changes, and keeps its ids", asyn
     await fake.ask("set", '{"accepts": true}');
     // The hardware address is mistyped at first. Typing the one that the network has seen corrects it.
     const mistyped = { ...typed, mac: macOf(9) };
-    assert.match((await addByCard(box, "lgwebos", mistyped)).text, /Den \(Television\) The TV's MAC address seems to be a8:23:fe:01:02:03, not a8:23:fe:00:00:09/);
+    assert.match((await addByCard(box, "lgwebos", mistyped)).text, /Den \(Television\) The TV's MAC address seems to be a8:23:fe:01:02:03, not a8:23:fe:00:00:09\..* Behind a Wi-Fi repeater/);
     await addByCard(box, "lgwebos", typed);
     assert.deepEqual(box.load("bridge/accounts.json").lgwebos.map(tv => tv.mac), [macOf(1), mac]);
     await box.restart();

@@ -94,7 +94,8 @@ std::string DoubtMAC(const World& world, const SavedList<TV>& list, const TV& tv
     if (shown.empty()) return "";
     return Format(
         "The TV's MAC address seems to be {}, not {}. If Home can't turn the TV on, add it again "
-        "with that one.",
+        "with that one. Behind a Wi-Fi repeater, the one you typed is right if the TV's settings "
+        "show it.",
         shown[0], net::MAC(tv.MAC));
 }
 
