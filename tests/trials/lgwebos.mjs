@@ -118,3 +118,16 @@ trial("a TV that fails reads as off and heals; a stranger at its address is told
     await box.command(["lgwebos", "add", "-ip", host.address, "-mac", shown]);
     assert.equal(box.load("bridge/accounts.json").lgwebos.find(tv => tv.mac === shown).id, idOf(macOf(failing[0].number)));
 });
+
+trial("a TV that is off isn't asked for a connection without TLS, which it wouldn't get", async home => {
+    const den = home.host("off");
+    const fake = await den.fake("lgwebos", mac);
+    const unreachable = "tcp dport 3001 reject with icmpx type host-unreachable";
+    await den.run(["nft", `add table inet off; add chain inet off in { type filter hook input priority 0; }; add rule inet off in ${unreachable}`]);
+    const box = home.box();
+    box.save("bridge/accounts.json", { lgwebos: [{ ...record("Den", den, mac), fingerprint: "00" }] });
+    await box.start("-bridge");
+    const input = await (await home.homekit(box)).find("Den", "active-identifier", "television");
+    await assert.rejects(input.write(2), noResponse);
+    assert.deepEqual(await received(fake, "connected"), []);
+});

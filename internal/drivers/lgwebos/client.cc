@@ -1,6 +1,7 @@
 #include "internal/drivers/lgwebos/client.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 #include "base/text.h"
@@ -8,6 +9,7 @@
 #include "platform/http/url.h"
 #include "platform/net/host_port.h"
 #include "platform/net/tcp.h"
+#include "platform/system/error.h"
 #include "platform/tls/connection.h"
 #include "platform/websocket/client.h"
 
@@ -174,6 +176,10 @@ Result<void> Client::connect(const Context& context, const Context& patience) {
         const Error failure(Format("lgwebos: {}: {}", access->IP, opened.error()), opened.error(),
                             Error(ErrUnreachable));
         if (Is(failure, ErrCertificateChanged)) return failure;
+        // With a pin, the other port only tells why this one fails. A TV that is off can't tell.
+        const auto* const cause = As<system::Failure>(failure);
+        const bool isOff = cause != nullptr && cause->Number == EHOSTUNREACH;
+        if (isOff && !pin.Fingerprint().empty()) return failure;
         opened = openPort("ws", plainPort);
         if (!opened) return failure;
         // A host that can't show the pinned certificate must not get our key.
