@@ -266,7 +266,8 @@ TEST_F(ReolinkWizard, WiredCameraNeedsASerialNumber) {
     EXPECT_THAT(post(ready), HasSubstr("takes no Wi-Fi from the helper, so leave its cable in if"));
     begin();
     ran->Unproven = true;
-    EXPECT_THAT(post(ready), HasSubstr("password set. If it isn't on your Wi-Fi yet, "));
+    EXPECT_THAT(post(ready),
+                ContainsRegex("set. If it isn't on your Wi-Fi yet, .*with its reset button first"));
 }
 
 TEST_F(ReolinkWizard, SettingUpAgainKeepsWhatStillWorks) {
