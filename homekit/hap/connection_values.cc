@@ -105,17 +105,15 @@ bool connection::readCharacteristics(const http::Request& request) {
     std::vector<json::Value> items(names.size());
     std::vector<Status> statuses(names.size());
     std::vector<std::function<void()>> calls;  // of drivers with an OnRead
+    std::vector<std::function<void()>> others;
     for (size_t i = 0; i < names.size(); i++) {
         items[i] = itemOf(names[i]);
         const auto read = [&, i] { statuses[i] = readOne(names[i], wanted, items[i]); };
         const auto characteristic = server.published()->find(names[i]);
-        if (characteristic && characteristic->OnRead) {
-            calls.emplace_back(read);
-        } else {
-            read();
-        }
+        (characteristic && characteristic->OnRead ? calls : others).emplace_back(read);
     }
     if (!callDrivers(std::move(calls))) return false;
+    for (const auto& read : others) read();  // last, since events go out during a slow call
     const bool good = std::ranges::count(statuses, Status::Ok) == std::ssize(statuses);
     for (size_t i = 0; !good && i < names.size(); i++) {
         items[i].Set("status", static_cast<int>(statuses[i]));

@@ -551,6 +551,18 @@ TEST_F(HapServer, DriversAreAskedSideBySide) {
     EXPECT_NE(all.find(R"("value":40)"), all.npos) << all;
 }
 
+// The answer comes after the events that were sent meanwhile.
+TEST_F(HapServer, AnAnswerIsNoOlderThanItsSlowestValue) {
+    on->OnRead = [&]() -> Result<Value> {
+        level->SetValue(40);
+        return Value(true);
+    };
+    Controller phone("phone");
+    pairAndJoin(phone);
+    EXPECT_EQ(phone.Ask("GET", "/characteristics?id=1.10,1.9"),
+              "200 " + items(R"({"aid":1,"iid":10,"value":40},{"aid":1,"iid":9,"value":true})"));
+}
+
 TEST_F(HapServer, ADriverSeesTheWholeRequest) {
     std::string told;
     const auto tell = [&](const Value& value, const Session& from) -> Result<void> {

@@ -173,7 +173,7 @@ Result<dm::Response> LevelControl::Invoke(const dm::Ctx&, uint32_t command,
 
 void LevelControl::carryOut(const request& wanted, effects& out) {
     endedOff = false;
-    const bool up = wanted.command == MoveToLevel || !wanted.down;
+    const bool up = wanted.command == MoveToLevel ? wanted.level > min : !wanted.down;
     if (wanted.withOnOff && up && wanted.command != Stop) out.turn = true;
     const Duration time = wanted.time.value_or(0) * 100ms;
     switch (wanted.command) {

@@ -255,11 +255,24 @@ TEST_F(LightTest, WhileOffOnlyOptionsLetItMove) {
 }
 
 TEST_F(LightTest, AFadeToOffSwitchesOffAtItsEnd) {
+    light->Set(true);
+    heard();
     EXPECT_EQ(levels.Invoke(4, numbers({1, 5, 0, 0})), "ok");
     clock.Advance(400ms);
-    EXPECT_EQ(heard(), "on ");
+    EXPECT_EQ(state(), "on 21");
+    EXPECT_EQ(heard(), "");
     clock.Advance(100ms);
     EXPECT_EQ(heard(), "off 1 ");
+}
+
+TEST_F(LightTest, AFadeToOffLeavesADarkLightOff) {
+    for (const int lowest : {0, 1}) {
+        level->Set(100);
+        EXPECT_EQ(levels.Invoke(4, numbers({lowest, 20, 0, 0})), "ok");
+        clock.Advance(1min);
+        EXPECT_EQ(heard().find("on"), std::string::npos) << lowest;
+        EXPECT_EQ(state(), "off");
+    }
 }
 
 // A light's clusters call each other and their owner, and the owner calls them: from the threads of

@@ -146,7 +146,9 @@ Result<void> Node::Serve(std::function<void(const Context&)> settle) {
         networkChanged.NotifyAll();
     });
     if (!watch) config.Logf("node: {}", watch.error());
-    return transport->Serve();
+    auto ended = transport->Serve();
+    server->Close();  // again: a request may have been under way during the first time
+    return ended;
 }
 
 void Node::Close() {

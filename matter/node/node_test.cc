@@ -157,6 +157,33 @@ TEST_F(NodeTest, TheCountryThatAHubSetsIsItsLocation) {
     EXPECT_EQ(hub.Read({.Attributes = {matter::Attribute(0, 0x28, 6)}}), R"(0/0x28/0x6 = "DE")");
 }
 
+// Later, some of what it saves may be gone.
+TEST_F(NodeTest, ACommandDuringCloseIsSavedBeforeServeReturns) {
+    const Scope patience(Context::Root(clock), kit::Patience);
+    Signal begun;
+    Signal goOn;
+    Signal saved;
+    std::atomic<bool> closed = false;
+    Trial home(clock, disk, [&](Config& config) {
+        config.Basic->OnChange = [&](const std::string& label, const auto&) {
+            if (label.empty()) return;
+            begun.Set();
+            EXPECT_TRUE(goOn.Wait(patience));
+        };
+        config.Flush = [&] {
+            if (closed) saved.Set();
+        };
+    });
+    ASSERT_EQ(hub.Commission(home.Address(), Passcode), "ok");
+    const Thread busy("hub",
+                      [&] { hub.Write(matter::Attribute(0, 0x28, 5), matter::Text("Den")); });
+    ASSERT_TRUE(begun.Wait(patience));
+    home.Own().Close();
+    closed = true;
+    goOn.Set();
+    EXPECT_TRUE(saved.Wait(patience));
+}
+
 TEST_F(NodeTest, NeedsItsClustersAndAPasscode) {
     const auto socket = *net::UdpSocket::Open({.Bind = {net::Address::Loopback6(), 0}});
     Config config{.Network = std::make_shared<cluster::Ethernet>("lo"),
