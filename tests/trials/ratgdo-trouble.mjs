@@ -1,5 +1,7 @@
 // ratgdo boards that fail.
 
+import { setTimeout as sleep } from "node:timers/promises";
+
 import { assert, eventually, trial } from "../trial.mjs";
 import { forAll, noResponse, received, visit } from "../trial/driver.mjs";
 import { startBoard } from "../trial/ratgdo.mjs";
@@ -35,8 +37,8 @@ trial("a board that fails or loses its power shows a fault, and heals", async ho
     });
 });
 
-trial("boards that don't tell their hardware address aren't mixed up by a Wi-Fi repeater, nor by swapped addresses", async home => {
-    const boards = { Left: await startBoard(home, "Left"), Right: await startBoard(home, "Right") };
+trial("two garage doors aren't mixed up, whatever address the router gives them and a Wi-Fi repeater shows", async home => {
+    const boards = { Left: await startBoard(home, "Left", { hurry: true }), Right: await startBoard(home, "Right", { hurry: true }) };
     const [left, right] = Object.values(boards).map(({ host }) => host);
     const addresses = [left.address, right.address];
     const box = home.box({ hurry: true, env: { HURRY_TCP: "1" } });
@@ -48,29 +50,53 @@ trial("boards that don't tell their hardware address aren't mixed up by a Wi-Fi 
     await add(right.address);  // again
     assert.deepEqual(saved(), [`Left at ${left.address}`, `Right at ${right.address}`]);
 
+    // Earlier versions didn't save what a board tells of itself.
+    box.save("bridge/accounts.json", { ratgdo: box.load("bridge/accounts.json").ratgdo.map(({ told_mac, ...older }) => older) });
     await box.start("-bridge");
     const phone = await home.homekit(box);
-    const obeys = async (name, target) => {
-        const door = await phone.find(name, "32");
-        await eventually(() => door.write(target).then(() => true, () => false));
-        assert.equal((await received(boards[name].fake, "command")).length, 1);
-    };
-    await obeys("Left", open);
-    for (const address of addresses) await repeater.release(address);  // they roam
-    await obeys("Right", open);
-    for (const address of addresses) await add(address);
-    await box.restart();
+    const tap = async name => (await phone.find(name, "32")).write(open).then(() => true, () => false);
+    const obeyed = async name => (await received(boards[name].fake, "command")).length;
+    await eventually(() => tap("Left"));
+    await repeater.release(right.address);  // it roams
+    await eventually(() => tap("Right"));
+    await repeater.take(right.address);
+    assert.deepEqual([await obeyed("Left"), await obeyed("Right")], [1, 1]);
 
     for (const [host, from] of [[left, left.address], [right, right.address]]) await host.run(["ip", "address", "del", `${from}/24`, "dev", "eth0"]);
-    const give = async (host, address) => {
-        await host.run(["ip", "address", "add", `${address}/24`, "dev", "eth0"]);
-        await box.host.run(["ip", "neighbour", "flush", "to", address]);
-    };
-    await give(right, left.address);  // while the left one is still starting
-    await box.logged(/Left: .*No Response .*another device answers at its address/);
-    await give(left, right.address);
-    for (const address of addresses) await add(address);
-    assert.deepEqual(saved(), [`Left at ${right.address}`, `Right at ${left.address}`]);
+    await sleep(3500);  // 17 s for the box: boards need longer to start
+    await right.run(["ip", "address", "add", `${left.address}/24`, "dev", "eth0"]);
+    await left.run(["ip", "address", "add", `${right.address}/24`, "dev", "eth0"]);
+    await home.host("repeater").run(["ip", "neighbour", "flush", "all"]);
+    await eventually(async () => !(await tap("Left")) && box.logged(/Left: .*another device answers at its address/));
+    await add(left.address);
+    assert.deepEqual(saved(), [`Left at ${left.address}`, `Right at ${left.address}`]);
+    await box.restart();
+    await eventually(() => tap("Right"));
+    assert.equal(await tap("Left"), false);
+    assert.deepEqual([await obeyed("Left"), await obeyed("Right")], [1, 2]);
+});
+
+trial("boards with one copied title, which earlier versions took, aren't mixed up by swapped addresses", async home => {
+    const boards = await Promise.all(["Front", "Back"].map(name => startBoard(home, name, { title: "ratgdo32 a1b2c3" })));
+    const saved = await Promise.all(boards.map(async ({ host, account }) => {
+        const { stdout } = await host.run(["cat", "/sys/class/net/eth0/address"]);
+        return { ...account, mac: stdout.trim() };
+    }));
+    const box = home.box();
+    box.save("bridge/accounts.json", { ratgdo: saved });
+    await box.start("-bridge");
+    const phone = await home.homekit(box);
+    const tap = async name => (await phone.find(name, "32")).write(open).then(() => true, () => false);
+    for (const name of ["Front", "Back"]) await eventually(() => tap(name));
+
+    const [front, back] = boards;
+    const asked = async () => (await received(back.fake, "stream")).length;
+    const before = await asked();
+    for (const { host } of boards) await host.run(["ip", "address", "del", `${host.address}/24`, "dev", "eth0"]);
+    await back.host.run(["ip", "address", "add", `${front.host.address}/24`, "dev", "eth0"]);
+    await box.host.run(["ip", "neighbour", "flush", "all"]);
+    await eventually(async () => !(await tap("Front")) && (await asked()) > before);
+    assert.equal((await received(back.fake, "command")).length, 1);
 });
 
 trial("a board whose new firmware wants Basic in place of Digest is added again; another device at its address isn't", async home => {
@@ -98,6 +124,10 @@ trial("a board whose new firmware wants Basic in place of Digest is added again;
 
     await giveAddress(other, barn);
     await startBoard(home, "Barn", login);
+    const { stdout: mac } = await barn.run(["cat", "/sys/class/net/eth0/address"]);
+    await box.host.run(["sh", "-c", `  # the box has Wi-Fi, too, and sees the board on both
+        ip link add wlan0 type veth peer name air && ip link set wlan0 up && ip link set air up
+        ip neighbour add ${barn.address} lladdr ${mac.trim()} dev wlan0`]);
     assert.equal(await addAgain(), "");
     await obeys(closed);
 });

@@ -37,8 +37,8 @@ trial("boards of every firmware are added, obey, and tell what happens", async h
     assert.match((await visit(box, "/add/ratgdo")).text, /Already set up: 2 garage doors/);
     const mac = (await shed.host.run(["ip", "-brief", "link", "show", "eth0"])).stdout.match(/(\w\w:){5}\w\w/)[0];
     assert.deepEqual(box.load("bridge/accounts.json").ratgdo, [
-        { id: mac.replaceAll(":", ""), host: address, mac, firmware: "2.5.1" },
-        { id: "aabbcc001122", host: "barn", name: "Barn", mac: "aa:bb:cc:00:11:22", user, password, firmware: "2.5.1", features: ["motion", "light", "lock"] },
+        { id: mac.replaceAll(":", ""), host: address, mac, told_mac: mac.slice(9), firmware: "2.5.1" },
+        { id: "aabbcc001122", host: "barn", name: "Barn", mac: "aa:bb:cc:00:11:22", told_mac: "aa:bb:cc:00:11:22", user, password, firmware: "2.5.1", features: ["motion", "light", "lock"] },
     ]);
 
     await box.restart();

@@ -1,6 +1,7 @@
 #include "internal/drivers/ratgdo/account.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
 #include "internal/driver/kit/host.h"
@@ -20,9 +21,12 @@ Account savedAt(const driver::World& world, const std::string& host) {
 // Whether the network shows the board's own hardware address. That of a Wi-Fi repeater proves
 // nothing: other devices have it, too.
 bool isSeen(const Account& board) {
-    const auto has = [&](const net::Neighbor& one) { return one.IP.Is4() && one.MAC == board.MAC; };
-    return !board.MAC.empty() && driver::NeighborMAC(board.Host) == board.MAC &&
-           std::ranges::count_if(net::ARP(), has) <= 1;
+    std::set<std::string> addresses;  // two network cards may have seen the same one
+    for (const auto& one : net::ARP()) {
+        if (one.IP.Is4() && one.MAC == board.MAC) addresses.insert(one.IP.Text());
+    }
+    return !board.MAC.empty() && board.MAC.ends_with(board.ToldMAC.value_or("")) &&
+           driver::NeighborMAC(board.Host) == board.MAC && addresses.size() <= 1;
 }
 
 // Stores the login that worked in `board`.
@@ -61,13 +65,55 @@ Result<BoardInfo> probe(const Context& context, const driver::World& world, Acco
     return Error("no ratgdo garage door answers at " + board.Host);
 }
 
+std::string identityOf(const Account& board) {
+    return IdentityOf(board.ToldMAC.value_or(""), board.MAC);
+}
+
 // The saved record, or a new one.
-Account& placeOf(std::vector<Account>& saved, const Account& board, bool byHost) {
+Account& placeOf(std::vector<Account>& saved, const Account& board) {
+    const auto found = identityOf(board);
+    const bool tells = !board.ToldMAC.value_or("").empty();
+    const auto isSame = [&](const std::string& known) {
+        return !known.empty() && !found.empty() && CheckBoard(known, found);
+    };
+    const auto rank = [&](const Account& old) {
+        if (!isSame(identityOf(old)) && !(tells && isSame(old.MAC))) return 0;
+        return 1 + (old.Host == board.Host ? 1 : 0) + (old.MAC == board.MAC ? 2 : 0);
+    };
+    const auto best = std::ranges::max_element(saved, {}, rank);
+    if (best != saved.end() && rank(*best) > 0) return *best;
+
+    // New firmware or a new title may tell more, or less, and a repeater hides the address. In
+    // doubt it's another board, unless a person calls it the same.
     for (auto& old : saved) {
-        if (old.Host == board.Host && (byHost || old.MAC == board.MAC)) return old;
+        const bool bothTell = tells && !old.ToldMAC.value_or("").empty();
+        if (old.Host != board.Host || bothTell) continue;
+        const bool isCalledSame =
+            board.Name.empty() ? old.MAC == board.MAC : old.Label() == board.Name;
+        if (old.MAC.empty() || board.MAC.empty() || isCalledSame) return old;
     }
-    const bool isShared = byHost && std::ranges::count(saved, board.MAC, &Account::MAC) > 0;
-    return driver::RecordOf(saved, board.Host, isShared ? "" : board.MAC);
+    const bool isShared = std::ranges::count(saved, board.MAC, &Account::MAC) > 0;
+    return driver::RecordOf(saved, "", isShared ? "" : board.MAC);  // finds none
+}
+
+bool isIPv4(std::string_view host) {
+    const auto address = net::Address::Parse(host);
+    return address && address->Is4();
+}
+
+// Refuses a second board that tells the same as a saved one, since its configuration is a copy.
+Result<void> checkCopy(const Context& context, const driver::World& world, const Account& board) {
+    auto saved = Accounts.Load(world).value_or(std::vector<Account>());
+    const auto& same = placeOf(saved, board);
+    // A board has one IPv4 address, but may have names beside it.
+    if (same.Host == board.Host || !isIPv4(same.Host) || !isIPv4(board.Host)) return {};
+    // The network shows a board for minutes after it has moved, so only an answer counts.
+    const Client other(world, same.Host, same.Login);
+    if (!other.Confirm(context, same.MAC, same.ToldMAC)) return {};
+    return Errorf(
+        "this ratgdo can't be told from the one at {}. Give it the title of the current stock "
+        "firmware, which ends with the last six digits of its own MAC address",
+        same.Host);
 }
 
 }  // namespace
@@ -77,23 +123,12 @@ void Describe(json::Fields& fields, Account& account) {
     fields("host", account.Host);
     fields("name", account.Name, json::OmitEmpty);
     fields("mac", account.MAC, json::OmitEmpty);
+    fields("told_mac", account.ToldMAC, json::OmitEmpty);
     fields("user", account.Login.User, json::OmitEmpty);
     fields("password", account.Login.Password, json::OmitEmpty);
     fields("digest", account.Login.Digest, json::OmitEmpty);
     fields("firmware", account.Firmware, json::OmitEmpty);
     fields("features", account.Features, json::OmitEmpty);
-}
-
-bool OthersAnswer(const Context& context, const driver::World& world, std::string_view host) {
-    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
-    const auto isSaved = [&](const std::string& mac) {
-        return std::ranges::count(saved, mac, &Account::MAC) > 0;
-    };
-    return std::ranges::all_of(saved, [&](const Account& board) {
-        if (board.Host == host) return true;
-        const Client other(world, board.Host, board.Login);
-        return other.Confirm(context, board.MAC, isSaved).has_value();
-    });
 }
 
 Result<Account> Link(const Context& context, const driver::World& world, std::string_view host,
@@ -103,13 +138,16 @@ Result<Account> Link(const Context& context, const driver::World& world, std::st
     TRY(fresh.Host, driver::CheckHost(host, "type the ratgdo's IP address"));
     TRY(const auto info, probe(context, world, fresh));
     fresh.MAC = net::MAC(info.MAC);
-    const bool byHost = fresh.MAC.empty() && OthersAnswer(context, world, fresh.Host);
-    if (fresh.MAC.empty()) fresh.MAC = driver::NeighborMAC(fresh.Host);
+    fresh.ToldMAC = info.ToldMAC();
+    if (fresh.MAC.empty()) {
+        fresh.MAC = driver::NeighborMAC(fresh.Host);
+        TRY(checkCopy(context, world, fresh));
+    }
     fresh.Firmware = info.Firmware;
     fresh.Features = info.Features;
 
     TRY(Accounts.Update(world, [&](std::vector<Account>& saved) -> Result<void> {
-        auto& place = placeOf(saved, fresh, byHost);
+        auto& place = placeOf(saved, fresh);
         fresh.ID = place.ID;
         if (fresh.Name.empty()) fresh.Name = place.Name;
         if (fresh.Firmware.empty()) fresh.Firmware = place.Firmware;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,7 +15,8 @@ struct Account {
     std::string ID;
     std::string Host;
     std::string Name;
-    std::string MAC;
+    std::string MAC;                     // told by the board, or shown by the network
+    std::optional<std::string> ToldMAC;  // see BoardInfo; earlier versions didn't save it
     ratgdo::Login Login;
     std::string Firmware;
     std::vector<std::string> Features;
@@ -26,11 +28,6 @@ struct Account {
 void Describe(json::Fields& fields, Account& account);
 
 inline constexpr driver::SavedList<Account> Accounts{"ratgdo"};
-
-// Whether all other saved boards answer at their own hosts. Then a garage door at `host` is the one
-// that is saved there, or a new one, whatever hardware address the network shows: behind a Wi-Fi
-// repeater that is the repeater's.
-bool OthersAnswer(const Context& context, const driver::World& world, std::string_view host);
 
 // Probes the board at a typed address and saves it. A board that is already saved keeps its id and,
 // unless new ones were typed, its name and login.

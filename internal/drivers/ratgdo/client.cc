@@ -26,6 +26,12 @@ static void Describe(json::Fields& fields, EntityState& report) {
     fields("position", report.Position);
 }
 
+struct hello {
+    std::string Title;
+};
+
+static void Describe(json::Fields& fields, hello& said) { fields("title", said.Title); }
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -96,7 +102,8 @@ struct event {
         if (field == "data") data.append(value).push_back('\n');
     }
 
-    void dispatch(const OnState& onState) const {
+    void dispatch(const OnState& onState, const OnHello& onHello) const {
+        if (name == "ping" && onHello) onHello(json::Decode<hello>(data).value_or(hello()).Title);
         if (name != "state") return;
         if (const auto report = json::Decode<EntityState>(data)) onState(*report);
     }
@@ -178,7 +185,8 @@ std::optional<DoorState> EntityState::Door() const {
     return Position && *Position > 0 && *Position < 1 ? DoorState::Stopped : DoorState::Open;
 }
 
-Error ReadEvents(const Context& context, Stream& stream, const OnState& onState) {
+Error ReadEvents(const Context& context, Stream& stream, const OnState& onState,
+                 const OnHello& onHello) {
     LineReader lines(stream, maxEventSize);
     event coming;
     for (;;) {
@@ -188,12 +196,28 @@ Error ReadEvents(const Context& context, Stream& stream, const OnState& onState)
                                             : line.error();
         }
         if (line->empty()) {
-            std::exchange(coming, {}).dispatch(onState);
+            std::exchange(coming, {}).dispatch(onState, onHello);
             continue;
         }
         coming.addField(*line);
         if (coming.data.size() > maxEventSize) return Error("ratgdo: event too long");
     }
+}
+
+std::string BoardInfo::ToldMAC() const {
+    if (auto whole = net::MAC(MAC); !whole.empty()) return whole;
+    const auto padded = net::MAC("000000" + Title.substr(Title.find_last_of(" -") + 1));
+    return padded.empty() ? "" : padded.substr(padded.size() / 2 + 1);
+}
+
+std::string IdentityOf(std::string told, std::string shown) {
+    return told.empty() ? std::move(shown) : std::move(told);
+}
+
+Result<void> CheckBoard(std::string_view saved, std::string_view found) {
+    const auto size = std::min(saved.size(), found.size());
+    return driver::CheckIdentity(saved.substr(saved.size() - size),
+                                 found.substr(found.size() - size));
 }
 
 Client::Client(const driver::World& world, std::string host, ratgdo::Login login,
@@ -254,7 +278,7 @@ Result<void> Client::Command(const Context& context, const Entity& entity,
     return Errorf("ratgdo: {} {}: {}", OneLine(entity.ID), action, OneLine(answer.StatusText()));
 }
 
-Error Client::Events(const Context& context, const OnState& onState) const {
+Error Client::Events(const Context& context, const OnState& onState, const OnHello& onHello) const {
     const auto answer = ask("GET", "/events", [&](http::ClientRequest stream) {
         stream.Headers.Set("Accept", "text/event-stream");
         return web->Open(context, stream);
@@ -264,32 +288,40 @@ Error Client::Events(const Context& context, const OnState& onState) const {
     if (answer->Head.Status / 100 != 2) {
         return Error("ratgdo: /events: " + OneLine(answer->Head.StatusText()));
     }
-    return ReadEvents(context, *answer->Body, onState);
+    return ReadEvents(context, *answer->Body, onState, onHello);
 }
 
-// The connection has refreshed the network's hardware address for this host. Behind some repeaters
-// it isn't the board's own, so the board's report counts more; older firmware has none.
-Result<void> Client::Confirm(const Context& context, const std::string& mac,
-                             const std::function<bool(const std::string& seen)>& isOthers) const {
+// The connection has refreshed the network's hardware address for this host.
+Result<std::string> Client::Confirm(const Context& context, const std::string& mac,
+                                    const std::optional<std::string>& told) const {
+    const auto saved = IdentityOf(told.value_or(""), mac);
+    if (told && saved.empty()) return *told;
     const Scope limited(context, probeTimeout);
     Scope listening(limited);
     BoardInfo info;
     std::string found;
     bool heard = false;
-    bool door = false;
-    const auto why = Events(listening, [&](const EntityState& report) {
+    const auto isSaved = [&] {
+        found = IdentityOf(info.ToldMAC(), driver::NeighborMAC(host));
+        return told && found == saved;
+    };
+    const auto onState = [&](const EntityState& report) {
         heard = true;
-        door = door || report.Kind() == kind::Door;
-        if (!found.empty() && found == mac) return;
         learn(info, report);
-        const bool told = !info.MAC.empty();
-        found = told ? net::MAC(info.MAC) : driver::NeighborMAC(host);
-        listening.SetLimit(told || found == mac ? 0ms : afterLastEvent);
-    });
+        listening.SetLimit(isSaved() || !info.MAC.empty() ? 0ms : afterLastEvent);
+    };
+    const auto onHello = [&](const std::string& title) {
+        if (title.empty()) return;
+        info.Title = title;
+        if (!isSaved()) return;  // a sensor may still tell more
+        heard = true;
+        listening.SetLimit(0ms);
+    };
+    const auto why = Events(listening, onState, onHello);
     if (!heard) return why;
-    auto known = driver::CheckIdentity(mac, found);
-    if (!known && door && info.MAC.empty() && !isOthers(found)) return {};
-    return known;
+    const bool isShown = !told && info.MAC.empty() && driver::NeighborMAC(host) == mac;
+    if (!isShown) TRY(CheckBoard(saved, found));
+    return info.ToldMAC();
 }
 
 Result<BoardInfo> Client::Probe(const Context& context) const {
@@ -297,10 +329,13 @@ Result<BoardInfo> Client::Probe(const Context& context) const {
     Scope listening(limited);
     BoardInfo info;
     bool door = false;
-    const auto why = Events(listening, [&](const EntityState& report) {
+    const auto onState = [&](const EntityState& report) {
         door = door || report.Kind() == kind::Door;
         if (door) listening.SetLimit(afterLastEvent);
         learn(info, report);
+    };
+    const auto why = Events(listening, onState, [&](const std::string& title) {
+        if (!title.empty()) info.Title = title;
     });
     if (!door) return why;
     return info;

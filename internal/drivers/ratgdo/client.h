@@ -76,15 +76,31 @@ struct EntityState {
 
 using OnState = std::function<void(const EntityState&)>;
 
+// Called for each "ping", which comes every ten seconds. Only a stream's first one has the board's
+// title, and none that of firmware from before 2023.
+using OnHello = std::function<void(const std::string& title)>;
+
 // Reads Server-Sent Events until the stream or the context ends, and returns the reason. Skips
 // malformed events and those with other names.
-Error ReadEvents(const Context& context, Stream& stream, const OnState& onState);
+Error ReadEvents(const Context& context, Stream& stream, const OnState& onState,
+                 const OnHello& onHello = {});
 
 struct BoardInfo {
-    std::string MAC;  // in the board's format
+    std::string MAC;    // in the board's format, from a sensor that stock firmware lacks
+    std::string Title;  // of stock firmware, such as "ratgdo32 a1b2c3": the end of the MAC
     std::string Firmware;
     std::vector<std::string> Features;  // kinds of entity that only some boards have
+
+    // What the board tells of its hardware address: all six octets, the last three, or nothing.
+    std::string ToldMAC() const;
 };
+
+// What a board is known by: what it tells of its hardware address, or else what the network shows.
+// Behind a Wi-Fi repeater, that is the repeater's.
+std::string IdentityOf(std::string told, std::string shown);
+
+// Compares two identities. Either may be only the last octets, or empty, which proves nothing.
+Result<void> CheckBoard(std::string_view saved, std::string_view found);
 
 // A board's web server. Any thread may call it.
 class Client {
@@ -96,11 +112,11 @@ public:
     Result<void> Command(const Context& context, const Entity& entity,
                          std::string_view action) const;
     // Reads the event stream, which begins with the state of every entity. Returns why it ended.
-    Error Events(const Context& context, const OnState& onState) const;
-    // Fails with driver::ErrStranger if the board tells another hardware address. If a garage door
-    // tells none, `isOthers` decides about the one that the network shows.
-    Result<void> Confirm(const Context& context, const std::string& mac,
-                         const std::function<bool(const std::string& seen)>& isOthers) const;
+    Error Events(const Context& context, const OnState& onState, const OnHello& onHello = {}) const;
+    // Fails with driver::ErrStranger if another board answers than the one with this saved `mac`,
+    // which `told` this; an earlier version didn't save that. Returns what the board tells now.
+    Result<std::string> Confirm(const Context& context, const std::string& mac,
+                                const std::optional<std::string>& told) const;
     // Listens until the board has reported everything. Fails unless it has a door.
     Result<BoardInfo> Probe(const Context& context) const;
     bool AsksForDigest() const;

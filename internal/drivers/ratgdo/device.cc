@@ -17,8 +17,9 @@ constexpr Duration restOfScene = std::chrono::seconds(3);
 constexpr Duration untilOpenerIsReached = std::chrono::seconds(10);
 constexpr Duration timeToRestart = std::chrono::seconds(3);  // the board needs longer
 constexpr Duration maxPause = std::chrono::seconds(30);
+constexpr Duration maxSilence = std::chrono::seconds(15);  // boards ping every ten
 
-constexpr ErrorKind errNewNeighbor{"the hardware address at its IP address has changed"};
+constexpr ErrorKind errNewNeighbor{"its IP address may now belong to another device"};
 
 constexpr int open = 0, closed = 1;
 constexpr int unsecured = 0, secured = 1, jammed = 2;
@@ -48,6 +49,8 @@ Device::Device(const driver::Env& env, Account saved)
       lockTarget(env.Ctx.Time(), hap::LockTargetState(), driver::Hold::DevicePatience),
       motion(hap::MotionDetected()),
       login(env, Accounts, account, placeOf, &Account::Login),
+      toldMAC(env, Accounts, account, placeOf, &Account::ToldMAC),
+      told(account.ToldMAC),
       doubtOver(life.Time(), [this] { believeOpen(); }) {
     target.Char->OnWrite = [this](const hap::Value& value) {
         return moveDoor(value.WholeOr() == open);
@@ -123,8 +126,8 @@ Result<void> Device::command(std::string_view what, std::string_view action) {
     }
     auto done = client.Command(life, entity, action);
     if (!done && Is(done.error(), errNewNeighbor)) {
-        TRY(identify(life));
-        done = client.Command(life, entity, action);
+        done = identify(life);
+        if (done) done = client.Command(life, entity, action);
     }
     if (!done) logf("ratgdo: {} {}: {}", what, action, done.error());
     return done;
@@ -143,7 +146,17 @@ void Device::Run(const Context& context, const driver::Report& report) {
 Error Device::follow(const Context& context, const std::function<void()>& heard) {
     // Somebody may have added the board again, since it does without Digest now.
     if (login.Renew() && !login->Digest) client.ForgetDigest();
+    if (toldMAC.Renew()) {
+        const MutexLock lock(mutex);
+        told = *toldMAC;
+    }
     TRY(identify(context));
+    if (!*toldMAC) {
+        toldMAC.Learn([&](std::optional<std::string>& saved) {
+            const MutexLock lock(mutex);
+            saved = told;
+        });
+    }
     bool first = true;
     const auto onState = [&](const EntityState& state) {
         apply(state, first);
@@ -153,32 +166,54 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
         if (!client.AsksForDigest() || login->Digest) return;
         login.Learn([](Login& saved) { saved.Digest = true; });
     };
-    auto why = client.Events(context, onState);
+    auto why = client.Events(context, onState, [&](const std::string&) {
+        const MutexLock lock(mutex);
+        heardAt = life.Time().Now().Mono;
+    });
     const MutexLock lock(showing);
     if (std::exchange(inDoubt, false)) doubtPaused = life.Time().Now().Mono;
     return why;
 }
 
 // The address may now belong to another board, or this board may use a Wi-Fi repeater. Only an open
-// connection ensures that the neighbour table is up to date.
+// connection ensures that the neighbour table is up to date. If both boards are behind a repeater,
+// only the silence of this one's event stream shows it.
 Result<void> Device::checkNeighbor() {
     const auto seen = driver::NeighborMAC(account.Host);
+    const auto now = life.Time().Now().Mono;
     const MutexLock lock(mutex);
-    if (seen == neighbor) return {};
+    if (seen == neighbor && now - heardAt <= maxSilence) return {};
     return errNewNeighbor;
 }
 
+// Whether two saved boards tell the same: earlier versions accepted copies of a configuration. Then
+// the network must show the right one, too.
+bool Device::isShared(const std::string& toldMAC) const {
+    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
+    return std::ranges::count(saved, std::optional(toldMAC), &Account::ToldMAC) > 1;
+}
+
 Result<void> Device::identify(const Context& context) {
-    const auto isOthers = [&](const std::string&) {
-        return !OthersAnswer(context, world, account.Host);
-    };
-    auto confirmed =
-        account.MAC.empty() ? Result<void>() : client.Confirm(context, account.MAC, isOthers);
+    std::optional<std::string> expected;
+    {
+        const MutexLock lock(mutex);
+        expected = told;
+    }
+    auto confirmed = client.Confirm(context, account.MAC, expected);
     const auto seen = driver::NeighborMAC(account.Host);
+    if (confirmed && !confirmed->empty() && isShared(*confirmed)) {
+        const auto same = driver::CheckIdentity(account.MAC, seen);
+        if (!same) confirmed = same.error();
+    }
     const MutexLock lock(mutex);
-    if (confirmed) neighbor = seen;
-    if (!confirmed && Is(confirmed.error(), driver::ErrStranger)) entities.clear();
-    return confirmed;
+    if (!confirmed) {
+        if (Is(confirmed.error(), driver::ErrStranger)) entities.clear();
+        return confirmed.error();
+    }
+    if (!told) told = *confirmed;
+    neighbor = seen;
+    heardAt = life.Time().Now().Mono;
+    return {};
 }
 
 void Device::apply(const EntityState& report, bool isFirst) {

@@ -25,6 +25,7 @@ public:
 private:
     Error follow(const Context& context, const std::function<void()>& heard);
     Result<void> identify(const Context& context);
+    bool isShared(const std::string& toldMAC) const;
     Result<void> checkNeighbor();
     Result<void> moveDoor(bool open);
     Result<void> write(driver::Hold& held, const hap::Value& value, std::string_view what,
@@ -52,7 +53,8 @@ private:
     driver::Hold lockTarget;
     const hap::CharacteristicPtr motion;
 
-    driver::SavedAccess<Login> login;  // only the loop uses it
+    driver::SavedAccess<Login> login;                         // only the loop uses it
+    driver::SavedAccess<std::optional<std::string>> toldMAC;  // likewise
 
     Turns commands;
     // Guarded by `commands`. Until then a scene's other writes fail at once, instead of waiting for
@@ -61,6 +63,8 @@ private:
 
     Mutex mutex;
     std::string neighbor GUARDED_BY(mutex);  // the hardware address in the neighbour table
+    std::optional<std::string> told GUARDED_BY(mutex);  // Account::ToldMAC
+    MonoTime heardAt GUARDED_BY(mutex);                 // when this board was last there
     std::map<std::string_view, Entity> entities GUARDED_BY(mutex);  // by kind
     DoorState door GUARDED_BY(mutex) = DoorState::Closed;
 

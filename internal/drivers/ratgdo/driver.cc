@@ -111,8 +111,10 @@ driver::Driver Driver() {
         .Accounts = [](const auto& lists) { return Accounts.Rows(lists, accountRow); },
         .Saved =
             [](const auto& lists) {
-                return driver::Entries(Accounts, lists, savedEntry,
-                                       [](Account& board) { board.Login.Digest = false; });
+                return driver::Entries(Accounts, lists, savedEntry, [](Account& board) {
+                    board.Login.Digest = false;
+                    board.ToldMAC.reset();
+                });
             },
         .Linked = linked,
     };

@@ -20,6 +20,12 @@ std::string state(std::string_view members) {
     return Format("event: state\r\ndata: {{{}}}\r\n\r\n", members);
 }
 
+// How stock firmware begins the event stream, and then the state of its door.
+std::string greeting(std::string_view title) {
+    return Format("event: ping\r\ndata: {{\"title\":\"{}\",\"ota\":true}}\r\n\r\n", title) +
+           state(R"("id":"cover-door","state":"OPEN")") + "event: ping\r\ndata: \r\n\r\n";
+}
+
 TEST(Entity, KindAndPath) {
     const char* cases[][2] = {
         {"cover-garage_door", "door /cover/garage_door"},
@@ -236,6 +242,52 @@ TEST_F(Ratgdo, AnotherBoardAtTheAddressIsLeftAlone) {
               "another device answers at its address: aa:bb:cc:00:11:33, not aa:bb:cc:00:11:22");
 }
 
+TEST_F(Ratgdo, ABoardIsKnownByTheEndOfItsTitle) {
+    const char* older = R"("mac":"aa:bb:cc:a1:b2:c3")";
+    const char* behindRepeater = R"("mac":"dd:dd:dd:dd:dd:dd","told_mac":"a1:b2:c3")";
+    const struct {
+        const char* saved;
+        const char* title;
+        const char* want;  // the saved "told_mac", or why the board is refused
+    } cases[] = {
+        {older, "ratgdo32 a1b2c3", "a1:b2:c3"},
+        {older, "My Garage", ""},
+        {older, "ratgdo32 d4e5f6", "another device answers at its address: d4:e5:f6, not a1:b2:c3"},
+        {behindRepeater, "ratgdo32-A1B2C3", "a1:b2:c3"},
+        {behindRepeater, "ratgdo32 d4e5f6",
+         "another device answers at its address: d4:e5:f6, not a1:b2:c3"},
+    };
+    for (const auto& c : cases) {
+        home.Stop();
+        home.SetAccounts(Format(R"({{"ratgdo":[{{"id":"1","host":"::1",{}}}]}})", c.saved));
+        home.Web.Answer("http://[::1]/events", Reply(greeting(c.title)));
+        EXPECT_EQ(home.Start(), "ok");
+        EXPECT_TRUE(kit::Eventually([&] { return !why().empty(); }));
+        const bool isRefused = why() != "ratgdo: the event stream ended";
+        const auto saved = Accounts.Load(home.World)->at(0).ToldMAC;
+        EXPECT_EQ(isRefused ? why() : saved.value_or("none"), c.want) << c.title;
+    }
+}
+
+TEST_F(Ratgdo, ASecondBoardWithTheSameTitleIsRefusedButOneThatHasMovedIsnt) {
+    const auto add = [&](const std::string& host) {
+        const auto said = home.Run({"add", "-host", host}, "\n");
+        return std::string(Trim(said.substr(said.find("): ") + 3)));
+    };
+    for (const char* host : {"192.0.2.1", "192.0.2.2"}) {
+        home.Web.Answer(Format("http://{}/", host), Reply(greeting("ratgdo32 a1b2c3")));
+    }
+    EXPECT_TRUE(add("192.0.2.1").starts_with("saved"));
+    EXPECT_TRUE(
+        add("192.0.2.2")
+            .starts_with(
+                "error: this ratgdo can't be told from the one at 192.0.2.1. Give it the title"));
+
+    home.Web.Answer("http://192.0.2.1/", ErrTimeout);
+    EXPECT_TRUE(add("192.0.2.2").starts_with("saved"));
+    EXPECT_EQ(Accounts.Load(home.World)->size(), 1);
+}
+
 TEST_F(Ratgdo, AddingAgainKeepsIDNameAndPassword) {
     const auto told = state(R"("id":"cover-door")") + state(R"("id":"lock-lock")") +
                       state(R"("id":"text_sensor-mac_address","state":"AA:BB:CC:00:11:22")");
@@ -259,7 +311,8 @@ TEST_F(Ratgdo, AddingAgainKeepsIDNameAndPassword) {
     EXPECT_TRUE(add("a", "", "\n").starts_with("saved Barn at a;"));
     EXPECT_TRUE(add("b", "", "\n").starts_with("saved Barn at b;"));
     EXPECT_EQ(home.AccountsText(), R"({"ratgdo":[{"id":"aabbcc001122","host":"b","name":"Barn",)"
-                                   R"("mac":"aa:bb:cc:00:11:22","features":["lock"]}]})")
+                                   R"("mac":"aa:bb:cc:00:11:22","told_mac":"aa:bb:cc:00:11:22",)"
+                                   R"("features":["lock"]}]})")
         << "whoever asks for no password inherits none";
 }
 

@@ -1,6 +1,8 @@
 // A ratgdo board with the ESPHome firmware: ratgdo SETTINGS, a JSON object with any of
 //
-//     mac                          none without it
+//     mac                          what its sensor tells; stock firmware has no such sensor
+//     title                        the owner's; without it, the stock one with the end of the hardware address
+//     hurry                        it pings five times as often, for a box in a hurry
 //     user, password, digest       what its web server asks for, by Digest or by Basic
 //     identities       "old" (cover-garage_door), "both" (with a name_id, and only that takes commands) or "new"
 //     without          a list of the entities that it lacks
@@ -15,10 +17,16 @@
 
 import { createHash, randomUUID } from "node:crypto";
 import { createServer } from "node:http";
+import { networkInterfaces } from "node:os";
 
 import { say, serve, start } from "./device.mjs";
 
-const { mac, user = "", password, digest, identities = "old", without = [] } = JSON.parse(process.argv[2] ?? "{}");
+const { mac, title, hurry, user = "", password, digest, identities = "old", without = [] } = JSON.parse(process.argv[2] ?? "{}");
+const greeting = () => {
+    const own = mac ?? networkInterfaces().eth0[0].mac;
+    const digits = own.replaceAll(":", "").slice(6).toLowerCase();
+    return JSON.stringify({ title: title ?? `ratgdo32 ${digits}`, comment: "", ota: true, log: true, lang: "en" });
+};
 
 const off = { state: "OFF", value: false };
 const entities = {
@@ -65,7 +73,7 @@ function change(entity, tells) {
 function openStream({ headers }, response) {
     if (headers.accept !== "text/event-stream") say({ wrong: `Accept: ${headers.accept}` });
     response.writeHead(200, { "Content-Type": "text/event-stream" });
-    response.write(`retry: 30000\r\nid: 1\r\n${event("ping", '{"title":"ratgdo 2.5i","ota":true}')}`);
+    response.write(`retry: 30000\r\nid: 1\r\n${event("ping", greeting())}`);
     response.write(event("log", "[D][ratgdo:101]: not JSON"));
     for (const entity of Object.values(entities)) response.write(stateOf(entity));
     streams.add(response.on("close", () => streams.delete(response)));
@@ -106,7 +114,7 @@ serve(80, createServer((request, response) => {
     if (!isAllowed(request)) return response.writeHead(401, { "WWW-Authenticate": challenge() }).end();
     (request.url === "/events" ? openStream : obey)(request, response);
 }));
-setInterval(() => broadcast(event("ping", "")), 10_000);
+setInterval(() => broadcast(event("ping", "")), hurry ? 2000 : 10_000);
 
 await start({
     set: (name, tells) => change(entities[name], JSON.parse(tells)),
