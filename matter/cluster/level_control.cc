@@ -173,7 +173,8 @@ Result<dm::Response> LevelControl::Invoke(const dm::Ctx&, uint32_t command,
 
 void LevelControl::carryOut(const request& wanted, effects& out) {
     endedOff = false;
-    const bool up = wanted.command == MoveToLevel ? wanted.level > min : !wanted.down;
+    const bool isLit = onOff && onOff->On();
+    const bool up = wanted.command == MoveToLevel ? isLit || wanted.level > min : !wanted.down;
     if (wanted.withOnOff && up && wanted.command != Stop) out.turn = true;
     const Duration time = wanted.time.value_or(0) * 100ms;
     switch (wanted.command) {

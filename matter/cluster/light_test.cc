@@ -256,11 +256,12 @@ TEST_F(LightTest, WhileOffOnlyOptionsLetItMove) {
 
 TEST_F(LightTest, AFadeToOffSwitchesOffAtItsEnd) {
     light->Set(true);
+    light->OnRepeat = [this](bool) { owner += "again "; };
     heard();
     EXPECT_EQ(levels.Invoke(4, numbers({1, 5, 0, 0})), "ok");
     clock.Advance(400ms);
     EXPECT_EQ(state(), "on 21");
-    EXPECT_EQ(heard(), "");
+    EXPECT_EQ(heard(), "again ");
     clock.Advance(100ms);
     EXPECT_EQ(heard(), "off 1 ");
 }
