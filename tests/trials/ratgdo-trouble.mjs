@@ -51,7 +51,11 @@ trial("two garage doors aren't mixed up, whatever address the router gives them 
     assert.deepEqual(saved(), [`Left at ${left.address}`, `Right at ${right.address}`]);
 
     // Earlier versions didn't save what a board tells of itself.
-    box.save("bridge/accounts.json", { ratgdo: box.load("bridge/accounts.json").ratgdo.map(({ told_mac, ...older }) => older) });
+    const forget = (...names) => {
+        const { ratgdo } = box.load("bridge/accounts.json");
+        box.save("bridge/accounts.json", { ratgdo: ratgdo.map(one => (names.includes(one.name) ? { ...one, told_mac: undefined } : one)) });
+    };
+    forget("Left", "Right");
     await box.start("-bridge");
     const phone = await home.homekit(box);
     const tap = async name => (await phone.find(name, "32")).write(open).then(() => true, () => false);
@@ -70,8 +74,10 @@ trial("two garage doors aren't mixed up, whatever address the router gives them 
     await eventually(async () => !(await tap("Left")) && box.logged(/Left: .*another device answers at its address/));
     await add(left.address);
     assert.deepEqual(saved(), [`Left at ${left.address}`, `Right at ${left.address}`]);
+    forget("Left");  // as if it had had no power since the update
     await box.restart();
     await eventually(() => tap("Right"));
+    await box.logged(/Left: .*another device answers at its address: Right/);
     assert.equal(await tap("Left"), false);
     assert.deepEqual([await obeyed("Left"), await obeyed("Right")], [1, 2]);
 });

@@ -83,8 +83,8 @@ Account& placeOf(std::vector<Account>& saved, const Account& board) {
     const auto best = std::ranges::max_element(saved, {}, rank);
     if (best != saved.end() && rank(*best) > 0) return *best;
 
-    // New firmware or a new title may tell more, or less, and a repeater hides the address. In
-    // doubt it's another board, unless a person calls it the same.
+    // New firmware or a new title may tell more, or less. Then a typed name decides, or else the
+    // address that the network shows.
     for (auto& old : saved) {
         const bool bothTell = tells && !old.ToldMAC.value_or("").empty();
         if (old.Host != board.Host || bothTell) continue;
@@ -93,7 +93,7 @@ Account& placeOf(std::vector<Account>& saved, const Account& board) {
         if (old.MAC.empty() || board.MAC.empty() || isCalledSame) return old;
     }
     const bool isShared = std::ranges::count(saved, board.MAC, &Account::MAC) > 0;
-    return driver::RecordOf(saved, "", isShared ? "" : board.MAC);  // finds none
+    return driver::RecordOf(saved, "", isShared ? "" : board.MAC);  // a new one
 }
 
 bool isIPv4(std::string_view host) {
@@ -105,8 +105,10 @@ bool isIPv4(std::string_view host) {
 Result<void> checkCopy(const Context& context, const driver::World& world, const Account& board) {
     auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     const auto& same = placeOf(saved, board);
+    if (same.Host == board.Host) return {};
     // A board has one IPv4 address, but may have names beside it.
-    if (same.Host == board.Host || !isIPv4(same.Host) || !isIPv4(board.Host)) return {};
+    const bool isNamed = !board.Name.empty() && board.Name != same.Label();
+    if (!isNamed && (!isIPv4(same.Host) || !isIPv4(board.Host))) return {};
     // The network shows a board for minutes after it has moved, so only an answer counts.
     const Client other(world, same.Host, same.Login);
     if (!other.Confirm(context, same.MAC, same.ToldMAC)) return {};

@@ -186,11 +186,16 @@ Result<void> Device::checkNeighbor() {
     return errNewNeighbor;
 }
 
-// Whether two saved boards tell the same: earlier versions accepted copies of a configuration. Then
-// the network must show the right one, too.
-bool Device::isShared(const std::string& toldMAC) const {
-    const auto saved = Accounts.Load(world).value_or(std::vector<Account>());
-    return std::ranges::count(saved, std::optional(toldMAC), &Account::ToldMAC) > 1;
+// Another saved board may tell the same: one has the other's configuration, or it is the other one
+// that answers. Then the network must show this board's address, and not a repeater's for both.
+Result<void> Device::checkOthers(const std::string& tells, const std::string& seen) const {
+    const bool isOwn = seen.empty() || seen.ends_with(tells);
+    for (const auto& other : Accounts.Load(world).value_or(std::vector<Account>())) {
+        if (other.ID == account.ID || other.ToldMAC != tells) continue;
+        if (!isOwn && other.MAC == seen) return Detailed(driver::ErrStranger, other.Label());
+        TRY(driver::CheckIdentity(account.MAC, seen));
+    }
+    return {};
 }
 
 Result<void> Device::identify(const Context& context) {
@@ -201,8 +206,8 @@ Result<void> Device::identify(const Context& context) {
     }
     auto confirmed = client.Confirm(context, account.MAC, expected);
     const auto seen = driver::NeighborMAC(account.Host);
-    if (confirmed && !confirmed->empty() && isShared(*confirmed)) {
-        const auto same = driver::CheckIdentity(account.MAC, seen);
+    if (confirmed && !confirmed->empty()) {
+        const auto same = checkOthers(*confirmed, seen);
         if (!same) confirmed = same.error();
     }
     const MutexLock lock(mutex);

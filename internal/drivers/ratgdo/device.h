@@ -25,7 +25,7 @@ public:
 private:
     Error follow(const Context& context, const std::function<void()>& heard);
     Result<void> identify(const Context& context);
-    bool isShared(const std::string& toldMAC) const;
+    Result<void> checkOthers(const std::string& tells, const std::string& seen) const;
     Result<void> checkNeighbor();
     Result<void> moveDoor(bool open);
     Result<void> write(driver::Hold& held, const hap::Value& value, std::string_view what,
