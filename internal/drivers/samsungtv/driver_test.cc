@@ -210,9 +210,11 @@ TEST_F(Samsung, AMistypedHardwareAddressIsCorrectedByAddingTheTVAgain) {
     const fakeTV tv(allows);
     home.SetAccounts(saved("t1", kit::ServerFingerprint, "aa:bb:cc:dd:ee:00"));
     home.Web.Answer(statusUrl, kit::Reply(R"({"device":{"wifiMac":"AA:BB:CC:DD:EE:11"}})"));
-    EXPECT_EQ(submit(),
-              "found: [Samsung TV] | note: The TV's MAC address seems to be aa:bb:cc:dd:ee:11, not "
-              "aa:bb:cc:dd:ee:ff. If Home can't turn the TV on, add it again with that one.");
+    EXPECT_EQ(
+        submit(),
+        "found: [Samsung TV] | note: The TV's MAC address seems to be aa:bb:cc:dd:ee:11, not "
+        "aa:bb:cc:dd:ee:ff. If Home can't turn the TV on, add it again with that one. Behind a "
+        "Wi-Fi repeater, the one you typed is right if the TV's settings show it.");
     EXPECT_EQ(submit("aa:bb:cc:dd:ee:11"), "found: [Samsung TV]");
     // Home goes on knowing it by its ID. The first one, with the same certificate, is another TV.
     EXPECT_EQ(
