@@ -295,7 +295,7 @@ Error Client::Events(const Context& context, const OnState& onState, const OnHel
 Result<std::string> Client::Confirm(const Context& context, const std::string& mac,
                                     const std::optional<std::string>& told) const {
     const auto saved = IdentityOf(told.value_or(""), mac);
-    if (told && saved.empty()) return *told;
+    if (told && saved.empty()) return *told;  // nothing to compare
     const Scope limited(context, probeTimeout);
     Scope listening(limited);
     BoardInfo info;
@@ -319,6 +319,7 @@ Result<std::string> Client::Confirm(const Context& context, const std::string& m
     };
     const auto why = Events(listening, onState, onHello);
     if (!heard) return why;
+    // Earlier versions saved what the network showed, which may be a repeater's address.
     const bool isShown = !told && info.MAC.empty() && driver::NeighborMAC(host) == mac;
     if (!isShown) TRY(CheckBoard(saved, found));
     return info.ToldMAC();

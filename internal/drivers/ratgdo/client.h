@@ -77,7 +77,7 @@ struct EntityState {
 using OnState = std::function<void(const EntityState&)>;
 
 // Called for each "ping", which comes every ten seconds. Only a stream's first one has the board's
-// title, and none that of firmware from before 2023.
+// title. Firmware from before the middle of 2023 never tells it.
 using OnHello = std::function<void(const std::string& title)>;
 
 // Reads Server-Sent Events until the stream or the context ends, and returns the reason. Skips
