@@ -1,5 +1,10 @@
 #include "tests/kit/clock.h"
 
+#include <cstdio>
+#include <cstdlib>
+
+#include "tests/kit/eventually.h"
+
 namespace tarnwel::kit {
 
 Moment FakeClock::Now() const {
@@ -36,17 +41,15 @@ void FakeClock::Leap(Duration time) {
     runDue(Now().Mono);
 }
 
-void FakeClock::AwaitTimer(Duration within) {
-    const MutexLock lock(mutex);
-    timerSet.Wait(mutex, [&]() REQUIRES(mutex) {
+void FakeClock::AwaitTimer(Duration within, const char* file, int line) {
+    const auto isDue = [&] {
+        const MutexLock lock(mutex);
         MonoTime due;
         return nextDue(due) && due <= now.Mono + within;
-    });
-}
-
-void FakeClock::sooner() {
-    const MutexLock lock(mutex);
-    timerSet.NotifyAll();
+    };
+    if (Eventually(isDue)) return;
+    std::fprintf(stderr, "%s:%d: Failure: no such timer was set\n", file, line);
+    std::abort();
 }
 
 void FakeClock::StepWall(Duration by) {

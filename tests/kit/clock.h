@@ -17,17 +17,18 @@ public:
     // thread begins to wait in between.
     void Leap(Duration time);
     // Waits, in real time, until some timer is due `within` this time. So a test knows that another
-    // thread has begun to wait before it moves the clock.
-    void AwaitTimer(Duration within);
+    // thread has begun to wait before it moves the clock. After kit::Patience it ends the program,
+    // and names the caller's line.
+    void AwaitTimer(Duration within, const char* file = __builtin_FILE(),
+                    int line = __builtin_LINE());
     // Only moves the wall clock, as when somebody sets the time.
     void StepWall(Duration by);
     void SetWall(WallTime to);
 
 private:
-    void sooner() override;
+    void sooner() override {}
 
     mutable Mutex mutex;
-    Condition timerSet;
     Moment now GUARDED_BY(mutex) = {WallTime(std::chrono::seconds(1792266108)),
                                     MonoTime(std::chrono::hours(1))};
 };
