@@ -107,9 +107,11 @@ protected:
         return all;
     }
 
+    // The session begins only after the last answer of pair-verify, so this waits for one more.
     void join(Controller& phone) {
         phone.Connect(dial());
         ASSERT_EQ(phone.PairVerify(), "ok");
+        ASSERT_EQ(phone.Ask("GET", "/nothing"), "404");
     }
 
     // Pairs the first controller.
@@ -117,6 +119,7 @@ protected:
         phone.Connect(dial());
         ASSERT_EQ(phone.PairSetup(code), "ok");
         ASSERT_EQ(phone.PairVerify(), "ok");
+        ASSERT_EQ(phone.Ask("GET", "/nothing"), "404");
     }
 
     // The same, and subscribes to the level.
