@@ -66,7 +66,10 @@ void lastValues::Follow(const std::string& folder, const hap::Accessory& accesso
             if (value) one->Restore(*value);
             const MutexLock lock(mutex);
             followed.emplace(name, one);
-            one->Watch((isState(*one) ? states : measurements).self.Get());
+            auto& changes = isState(*one) ? states : measurements;
+            one->Watch(changes.self.Get());
+            // A camera runs already, and may not speak again for hours.
+            if (one->ComesLate && one->IsKnown() && one->Own() != value) changes.Changed();
         }
     }
 }

@@ -323,6 +323,25 @@ TEST_F(Bridges, AChildBridgesLastValuesMoveWithTheStateFolder) {
     EXPECT_EQ(lamp()->Chars[0]->Value(), hap::Value(false));
 }
 
+// On a slow disk, it may answer before the other drivers have started.
+TEST_F(Bridges, WhatASleepingCameraToldDuringTheStartStandsAtTheNext) {
+    const auto start = [&](const hap::Value& told) {
+        const auto level = hap::BatteryLevel();
+        level->ComesLate = true;
+        if (!told.IsNothing()) level->SetValue(told);
+        hap::Accessory camera;
+        camera.Services = {hap::NewService(hap::service::Battery, {level})};
+        camera.Number();
+        lastValues(Folder.Path(), Clock, Log.Print()).Follow("yard", camera);
+        return level->IsKnown() ? level->Value() : hap::Value();
+    };
+    EXPECT_EQ(start({}), hap::Value());
+    for (const int percent : {80, 60}) {
+        EXPECT_EQ(start(percent), hap::Value(percent));
+        EXPECT_EQ(start({}), hap::Value(percent));
+    }
+}
+
 TEST_F(Bridges, APortThatIsTakenCostsOnlyItsServer) {
     const auto other = net::TcpListener::Listen({net::Address::Any6(), 0}).value();
     ASSERT_EQ(Start(R"({"lamp":["A"],"cam":["Yard"]})", other->Local().Port), "ok");
