@@ -525,24 +525,28 @@ TEST(Login, ADeadHubInOneHomeIsNotAFailureOfTheWholeLogin) {
                  {.Kind = "lock", .ID = "8", .Location = "away"}},
                 at.ids, at.log.Print());
     const Worker runner(at.root, "homes", [&](const Context& context) {
-        homes.Run(context, [&](const Result<void>& how) { at.polls.Offer(fake::Said(how)); });
+        homes.Run(context, [&](const Result<void>& how) {
+            const bool isThere = homes.Accessories()[0]->Presence() == hap::Presence::There;
+            at.polls.Offer(fake::Said(how) + (isThere ? ", there" : ""));
+        });
     });
-    const auto lastReport = [&] {
-        auto last = at.polls.Pop(at.root).value();
-        while (const auto next = at.polls.TryPop()) last = *next;
-        return last;
-    };
+    const auto report = [&] { return at.polls.Pop(at.root).value(); };
     at.hub.Accept();
     at.hub.Next();
+    EXPECT_EQ(report(), "ring: HTTP 503 ");
+    at.clock.AwaitTimer(5s);
+    at.hub.Tell(Hub::Update("7", R"("batteryLevel":90)"));  // says nothing about the lock
+    EXPECT_EQ(report(), "ok");
+    at.clock.Advance(5s);
+    at.hub.Next();  // it is asked for its list again
+    EXPECT_EQ(report(), "ring: HTTP 503 ");
+    at.clock.AwaitTimer(10s);
     at.List(R"("locked":"locked")");
-    for (const auto pause : {5s, 10s}) {
-        at.clock.AwaitTimer(pause);
-        at.clock.Advance(pause);
-    }
+    EXPECT_EQ(report(), "ok, there") << "so the next failure in the other home doesn't count";
+    at.clock.Advance(10s);
     at.clock.AwaitTimer(20s);
-    EXPECT_EQ(lastReport(), "ok");
     at.hub.HangUp();
-    EXPECT_EQ(lastReport(), "end of input");
+    EXPECT_EQ(report(), "end of input");
 }
 
 // Cameras use separate contexts and close one after another, so their waits would add up.

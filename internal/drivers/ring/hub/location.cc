@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -107,7 +108,7 @@ Error Location::serve(const Context& context, socket& own, std::set<std::string>
     const auto now = [&] { return context.Time().Now().Mono; };
     ws::Heartbeat heartbeat(context.Time(), *own.conn,
                             {pingPeriod, maxSilence, Error("ring: no answer to pings")});
-    bool isAnswered = false;
+    std::optional<size_t> listed;  // hubs, at the last answer
     MonoTime asked;
     MonoTime nextAsk = now();
     MonoTime nextMiss = nextAsk + askPeriod;  // a hub that speaks is asked more often
@@ -131,12 +132,15 @@ Error Location::serve(const Context& context, socket& own, std::set<std::string>
         if (!message) return message.error();
         TRY(const bool stored, handle(message->Payload));
         if (!stored) continue;
-        if (!std::exchange(isAnswered, true)) answered();
         changed();
 
         MutexLock lock(mutex);
         const auto speaking = documents.WithoutList();
+        const size_t lists = documents.WholeLists();
         lock.Unlock();
+        // Again after each hub's list: only now are its devices there, and until then another
+        // home's failure counts.
+        if (std::exchange(listed, lists) != lists) answered();
         if (speaking.empty()) continue;
         const size_t known = hubs.size();
         hubs.insert(speaking.begin(), speaking.end());
