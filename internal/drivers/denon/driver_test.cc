@@ -393,6 +393,7 @@ TEST_F(Receiver, ItIsSpokenToAsItsModelUnderstands) {
     });
     ASSERT_EQ(home.Start(), "ok");
     ASSERT_TRUE(shows(volume, "50"));
+    home.Clock.AwaitTimer(15s);  // the pause before the next poll
     const auto expect = [&](iid to, int value, std::string_view want) {
         webCommands();
         EXPECT_EQ(kit::WriteCharacteristic(accessory(), to, value), "ok");
