@@ -84,8 +84,9 @@ TEST(HeldWish, WhatWasNotSentIsTriedAgainUntilTheNextWishOrTheTimeout) {
     HeldWish wishes(
         lamp, Context::Root(clock), "wish", 5s,
         [&](const Context&, const hap::Value& level) -> Result<void> {
+            const bool arrives = connected;
             sent.Print()(std::to_string(level.WholeOr()));
-            if (connected) return {};
+            if (arrives) return {};
             return Error("no route", http::ErrNotSent);
         },
         [&](const hap::Value&, const Error& why) { sent.Print()(why.Text()); });
