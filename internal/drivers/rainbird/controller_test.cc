@@ -70,7 +70,8 @@ TEST(Controller, StacksRunsIfSupported) {
     EXPECT_EQ(y.Maintain(), irrigation::ErrZoneBusy.Text);
     EXPECT_EQ(y.Start(2, 20000), "4B0002FF");
     EXPECT_EQ(y.Start(2), "");
-    EXPECT_EQ(y.Stop(2) + y.Start(2), "");
+    EXPECT_EQ(y.Stop(2), "");
+    EXPECT_EQ(y.Start(2), "");
     EXPECT_EQ(y.Model.Snapshot().Awaited, (std::set{1, 2}));
     EXPECT_EQ(y.Stop(1), "4200");
 
@@ -116,7 +117,8 @@ TEST(Controller, EndsAStoppedZoneWhenItLeavesTheStack) {
 
     // Someone empties the stack at the controller. Later runs of these zones aren't Home's.
     EXPECT_EQ(pollWith(1), "");
-    EXPECT_EQ(y.Start(4) + y.Stop(4), "4B00040A");
+    EXPECT_EQ(y.Start(4), "4B00040A");
+    EXPECT_EQ(y.Stop(4), "");
     for (const int zone : {2, 0, 0, 4}) {
         EXPECT_EQ(pollWith(zone), "") << zone;
         y.Clock.Advance(15s);
@@ -135,7 +137,9 @@ TEST(Controller, EndsAStoppedZoneWhenItLeavesTheStack) {
 TEST(Controller, QueuesRunsIfStackingIsUnsupported) {
     yard y({0x3B});
     EXPECT_EQ(y.Start(1), "3900010A");
-    EXPECT_EQ(y.Start(2, 60) + y.Start(3) + y.Start(4) + y.Start(2) + y.Stop(3), "");
+    for (const auto& sent : {y.Start(2, 60), y.Start(3), y.Start(4), y.Start(2), y.Stop(3)}) {
+        EXPECT_EQ(sent, "");
+    }
     y.Fake.Water(1);
     y.Clock.Advance(100s);
     EXPECT_EQ(y.Poll(), "");

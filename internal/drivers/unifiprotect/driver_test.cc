@@ -145,7 +145,10 @@ TEST_F(Protect, RingsDuringAnOutageAreNotReportedLater) {
 TEST_F(Protect, TooManySignInsAreFollowedByAPause) {
     home.Web.Answer("https://", Reply("", 429));
     start();
-    for (int i = 0; i < 4; i++) EXPECT_EQ(poll() + asked(), "") << i;
+    for (int i = 0; i < 4; i++) {
+        EXPECT_EQ(poll(), "") << i;
+        EXPECT_EQ(asked(), "") << i;
+    }
     signsInWith({"UOS_TOKEN=t"});
     poll();
     EXPECT_EQ(asked(), "POST, GETUOS_TOKEN=t");
