@@ -1385,6 +1385,14 @@ TEST_F(Mirror, WhatWasStartedForAWhileEndsWhateverHappensBefore) {
                  driver = {};
              },
              60s},
+            {"an early end that got lost on its way",
+             [&] {
+                 accessory->Await();
+                 device.end();
+                 EXPECT_EQ(written(), device.ended);
+                 hear();
+             },
+             40s},
         };
         for (const auto& c : cases) {
             SCOPED_TRACE(Format("{} {}", device.began, c.name));
@@ -1405,6 +1413,40 @@ TEST_F(Mirror, WhatWasStartedForAWhileEndsWhateverHappensBefore) {
             clock.Advance(1h);
             EXPECT_EQ(written(), "") << "whoever opens it next isn't disturbed";
         }
+    }
+}
+
+TEST_F(Mirror, ALightThatIsTurnedOnRightAfterItsTimeStaysOn) {
+    struct phone final : hap::Watcher {
+        explicit phone(std::function<void()> react) : react(std::move(react)) {}
+        void Changed() override { react(); }
+        const std::function<void()> react;
+    };
+    const auto power = hap::On();
+    bool reacts = false;
+    const auto quick = std::make_shared<phone>([&] {
+        if (power->Value().TruthOr() || !std::exchange(reacts, false)) return;
+        EXPECT_TRUE(release.Wait(patience));
+        EXPECT_EQ(kit::WriteCharacteristic(*accessory, power->IID, true), "ok");
+    });
+    power->Watch(quick);
+    const std::function<void()> cases[] = {
+        [&] { invoke(onOff, onWithTimedOff, With(0, 20, 0)); },
+        [&] { invoke(levelControl, moveToLevelWithOnOff, With(0, 20, 0, 0)); },
+    };
+    for (const auto& begin : cases) {
+        power->Update(true);
+        startWith(service::Lightbulb, {power, hap::Brightness()});
+        begin();
+        mirror->Sync();
+        clock.Advance(1s);
+        written();
+        reacts = true;
+        clock.Advance(1s);
+        release.Set();
+        EXPECT_EQ(written(), "25=false 25=true");
+        clock.Advance(1h);
+        EXPECT_EQ(written(), "");
     }
 }
 

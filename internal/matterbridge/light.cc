@@ -356,6 +356,11 @@ void switched::keepLimits() {
 }
 
 void switched::wrote(const write& what) {
+    // At once, since somebody may turn it on again before the next copy.
+    if (what.to == on && !what.value.TruthOr() && on->Presence() == hap::Presence::There) {
+        limits->set(key, {});
+        limits->set(fadeKey(), {});
+    }
     if (what.to == brightness) {
         seenPercent = percent();
         if (!level->Moving() && endsFade(what.value.WholeOr())) limits->set(fadeKey(), {});
