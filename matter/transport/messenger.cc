@@ -108,9 +108,8 @@ Result<exchangeState*> messenger::open(peer& with) {
 }
 
 uint16_t messenger::freeID(const peer& with) {
-    auto id = static_cast<uint16_t>(shared.random.Number());
-    while (with.exchanges.count({id, true}) != 0) id++;
-    return id;
+    while (with.exchanges.count({nextID, true}) != 0) nextID++;
+    return nextID++;
 }
 
 Result<void> messenger::send(exchangeState& on, uint16_t protocolID, uint8_t opcode,

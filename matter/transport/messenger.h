@@ -146,6 +146,8 @@ private:
     uint16_t freeID(const peer& with);
 
     sharedState& shared;
+    // They count up, since the peer may still wait on an exchange that has ended here.
+    uint16_t nextID = static_cast<uint16_t>(shared.random.Number());
 };
 
 constexpr int maxResends = 4;

@@ -190,6 +190,22 @@ TEST(Messenger, InboxHoldsEightMessages) {
     for (uint8_t i = 1; i < 9; i++) EXPECT_EQ(kept->Receive(context)->Opcode, i);
 }
 
+// Its messages would go to whoever waits there.
+TEST(Messenger, ANewExchangeIsNoneOnWhichThePeerStillWaits) {
+    simulation world;
+    auto& client = world.add("client");
+    auto& server = world.add("server");
+    const auto session = world.connect(client, server);
+    std::vector<std::shared_ptr<Exchange>> waiting;
+    server.handler = [&](const Message& message) { waiting.push_back(*message.Exchange()); };
+    constexpr size_t many = 1000;
+    for (size_t i = 0; i < many; i++) {
+        ASSERT_TRUE((*session->NewExchange())->Send(1, 1, {}));
+        world.run(milliseconds(300));
+    }
+    EXPECT_EQ(waiting.size(), many);
+}
+
 // The network loses, duplicates and delays many messages. Each request is still handled once, even
 // if the client is told that it failed, and nothing is left over.
 TEST(Messenger, BadNetwork) {
