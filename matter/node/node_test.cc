@@ -108,6 +108,7 @@ TEST_F(NodeTest, ASecondControllerComesAndGoes) {
     ASSERT_EQ(guest.Commission(home.Address(), 34567890), "ok");
     EXPECT_EQ(home.Advertised(), "CM=2 D=77, 2 fabrics");
     EXPECT_EQ(home.Advertised(), "closed, 2 fabrics");
+    ASSERT_TRUE(home.Logs("node: commissioned on fabric 2"));
 
     // When a controller leaves, its sessions and subscriptions end; the other's go on.
     guest.Subscribe({.Attributes = {matter::Attribute(1, OnOff, 0)}}, 0, 60);
