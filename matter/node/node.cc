@@ -147,7 +147,7 @@ Result<void> Node::Serve(std::function<void(const Context&)> settle) {
     });
     if (!watch) config.Logf("node: {}", watch.error());
     auto ended = transport->Serve();
-    server->Close();  // again: a request may have been under way during the first time
+    Close();  // again: a request or this start may have been under way during the first time
     return ended;
 }
 

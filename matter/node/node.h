@@ -77,9 +77,9 @@ public:
     Result<void> AddEndpoint(dm::Endpoint endpoint);
     const device::Device& Device() const { return *device; }
 
-    // Runs until Close, or until the socket fails: then that is the result. Afterwards it no longer
-    // calls Flush. The last run's subscribers are called back once `settle` has returned, on
-    // another thread.
+    // Runs until Close, or until the socket fails: then that is the result. Afterwards it calls
+    // neither Flush nor `settle`. The last run's subscribers are called back once `settle` has
+    // returned, on another thread.
     Result<void> Serve(std::function<void(const Context&)> settle = {});
     // Keeps the saved state. Also closes the socket.
     void Close();

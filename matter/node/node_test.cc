@@ -185,6 +185,28 @@ TEST_F(NodeTest, ACommandDuringCloseIsSavedBeforeServeReturns) {
     EXPECT_TRUE(saved.Wait(patience));
 }
 
+// The caller may then destroy what `settle` uses.
+TEST_F(NodeTest, ServeWaitsForSettleEvenIfTheStopCameFirst) {
+    const Scope patience(Context::Root(clock), kit::Patience);
+    const auto socket = *net::UdpSocket::Open({.Bind = {net::Address::Loopback6(), 0}});
+    const Bytes salt(32, 1);
+    const auto node = *Node::New(
+        clock, *socket,
+        {.Basic = std::make_shared<cluster::BasicInformation>(cluster::BasicInformation::Product{}),
+         .Network = std::make_shared<cluster::Ethernet>("lo"),
+         .Attestation = *attest::BuiltIn(),
+         .Start = {*spake2p::NewVerifier(Passcode, salt, 1000), salt, 1000, 3840}});
+    node->Close();
+    Signal returned;
+    std::atomic<bool> isLate = false;
+    EXPECT_TRUE(node->Serve([&](const Context&) {
+        isLate = *returned.WaitFor(patience, 100ms);  // runs out when Serve has to wait
+    }));
+    returned.Set();
+    node->Close();
+    EXPECT_FALSE(isLate);
+}
+
 TEST_F(NodeTest, NeedsItsClustersAndAPasscode) {
     const auto socket = *net::UdpSocket::Open({.Bind = {net::Address::Loopback6(), 0}});
     Config config{.Network = std::make_shared<cluster::Ethernet>("lo"),
