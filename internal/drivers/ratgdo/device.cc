@@ -258,7 +258,10 @@ void Device::hearDoor(DoorState state, bool isFirst) {
 
 void Device::believeOpen() {
     const MutexLock lock(showing);
-    if (std::exchange(inDoubt, false)) showDoor(DoorState::Open);
+    // The timer of an earlier doubt may come late.
+    if (!inDoubt || life.Time().Now().Mono < *doubtBegan + untilOpenerIsReached) return;
+    inDoubt = false;
+    showDoor(DoorState::Open);
 }
 
 void Device::showDoor(DoorState state) {
