@@ -96,6 +96,12 @@ trial("boards with one copied title, which earlier versions took, aren't mixed u
     for (const name of ["Front", "Back"]) await eventually(() => tap(name));
 
     const [front, back] = boards;
+    const repeater = await startRepeater(home, box);
+    await repeater.take(front.host.address);  // for a moment, and its connections stay open
+    assert.equal(await tap("Front"), false);
+    await repeater.release(front.host.address);
+    await eventually(() => tap("Front"));
+
     const asked = async () => (await received(back.fake, "stream")).length;
     const before = await asked();
     for (const { host } of boards) await host.run(["ip", "address", "del", `${host.address}/24`, "dev", "eth0"]);

@@ -110,7 +110,9 @@ Result<void> Device::send(std::string_view what, std::string_view action) {
     TRY(const auto mine, commands.Take(life));
     if (what != kind::Door && life.Time().Now().Mono < silentUntil) return ErrTimeout;
     auto done = command(what, action);
-    if (!done && Is(done.error(), ErrTimeout)) silentUntil = life.Time().Now().Mono + restOfScene;
+    if (!done && (Is(done.error(), ErrTimeout) || Is(done.error(), driver::ErrStranger))) {
+        silentUntil = life.Time().Now().Mono + restOfScene;
+    }
     return done;
 }
 
@@ -150,7 +152,13 @@ Error Device::follow(const Context& context, const std::function<void()>& heard)
         const MutexLock lock(mutex);
         told = *toldMAC;
     }
-    TRY(identify(context));
+    if (const auto same = identify(context); !same) {
+        if (Is(same.error(), driver::ErrStranger)) {
+            const MutexLock lock(mutex);
+            entities.clear();  // only the next event stream fills it again
+        }
+        return same.error();
+    }
     if (!*toldMAC) {
         toldMAC.Learn([&](std::optional<std::string>& saved) {
             const MutexLock lock(mutex);
@@ -212,7 +220,7 @@ Result<void> Device::identify(const Context& context) {
     }
     const MutexLock lock(mutex);
     if (!confirmed) {
-        if (Is(confirmed.error(), driver::ErrStranger)) entities.clear();
+        if (Is(confirmed.error(), driver::ErrStranger)) neighbor.reset();
         return confirmed.error();
     }
     if (!told) told = *confirmed;

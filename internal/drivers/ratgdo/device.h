@@ -62,7 +62,8 @@ private:
     MonoTime silentUntil;
 
     Mutex mutex;
-    std::string neighbor GUARDED_BY(mutex);  // the hardware address in the neighbour table
+    // The hardware address in the neighbour table. None: a stranger has answered since.
+    std::optional<std::string> neighbor GUARDED_BY(mutex);
     std::optional<std::string> told GUARDED_BY(mutex);  // Account::ToldMAC
     MonoTime heardAt GUARDED_BY(mutex);                 // when this board was last there
     std::map<std::string_view, Entity> entities GUARDED_BY(mutex);  // by kind
