@@ -105,7 +105,7 @@ bool isIPv4(std::string_view host) {
 Result<void> checkCopy(const Context& context, const driver::World& world, const Account& board) {
     auto saved = Accounts.Load(world).value_or(std::vector<Account>());
     const auto& same = placeOf(saved, board);
-    if (same.Host == board.Host) return {};
+    if (same.Host.empty() || same.Host == board.Host) return {};  // new, or hasn't moved
     // A board has one IPv4 address, but may have names beside it.
     const bool isNamed = !board.Name.empty() && board.Name != same.Label();
     if (!isNamed && (!isIPv4(same.Host) || !isIPv4(board.Host))) return {};

@@ -271,13 +271,14 @@ TEST_F(Ratgdo, ABoardIsKnownByTheEndOfItsTitle) {
 
 TEST_F(Ratgdo, ASecondBoardWithTheSameTitleIsRefusedButOneThatHasMovedIsnt) {
     const auto add = [&](const std::string& host) {
-        const auto said = home.Run({"add", "-host", host}, "\n");
+        const auto said = home.Run({"add", "-host", host, "-name", "Barn"}, "\n");
         return std::string(Trim(said.substr(said.find("): ") + 3)));
     };
     for (const char* host : {"192.0.2.1", "192.0.2.2"}) {
         home.Web.Answer(Format("http://{}/", host), Reply(greeting("ratgdo32 a1b2c3")));
     }
     EXPECT_TRUE(add("192.0.2.1").starts_with("saved"));
+    EXPECT_EQ(home.Web.TakeRequests().size(), 1) << "nobody else is asked about the first board";
     EXPECT_TRUE(
         add("192.0.2.2")
             .starts_with(
