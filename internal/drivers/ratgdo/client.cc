@@ -302,8 +302,16 @@ Result<std::string> Client::Confirm(const Context& context, const std::string& m
     std::string found;
     bool heard = false;
     const auto isSaved = [&] {
-        found = IdentityOf(info.ToldMAC(), driver::NeighborMAC(host));
-        return told && found == saved;
+        const auto shown = driver::NeighborMAC(host);
+        found = IdentityOf(info.ToldMAC(), shown);
+        if (!told || found == saved) return told.has_value();
+        // A new title may tell more of the address that the network shows, or less. A sensor that
+        // told all of it does so again.
+        if (told == shown || !shown.ends_with(saved) || !shown.ends_with(found)) return false;
+        // One of two network cards may still show an earlier board.
+        return std::ranges::all_of(net::ARP(), [&](const net::Neighbor& one) {
+            return one.IP.Text() != host || one.MAC == shown;
+        });
     };
     const auto onState = [&](const EntityState& report) {
         heard = true;

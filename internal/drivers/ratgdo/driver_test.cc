@@ -9,6 +9,7 @@
 #include "base/wait.h"
 #include "internal/drivers/ratgdo/account.h"
 #include "tests/kit/driver/driver.h"
+#include "tests/kit/interface.h"
 
 namespace tarnwel::ratgdo {
 namespace {
@@ -266,6 +267,51 @@ TEST_F(Ratgdo, ABoardIsKnownByTheEndOfItsTitle) {
         const bool isRefused = why() != "ratgdo: the event stream ended";
         const auto saved = Accounts.Load(home.World)->at(0).ToldMAC;
         EXPECT_EQ(isRefused ? why() : saved.value_or("none"), c.want) << c.title;
+    }
+}
+
+TEST_F(Ratgdo, ABoardWithANewTitleIsKnownAtOnceIfTheNetworkShowsItsAddress) {
+    const kit::Interface lan("eth0");
+    lan.Change("neigh add 10.7.0.8 lladdr aa:bb:cc:a1:b2:c3");
+    lan.Change("neigh add 10.7.0.9 lladdr dd:dd:dd:dd:dd:dd");
+    const struct {
+        const char* host;
+        const char* told;
+        const char* title;
+        bool want;
+    } cases[] = {
+        {"10.7.0.8", "", "ratgdo32 a1b2c3", true},
+        {"10.7.0.8", "a1:b2:c3", "My Garage", true},
+        // The title may be a copy, which the board's sensor then shows.
+        {"10.7.0.9", "aa:bb:cc:a1:b2:c3", "ratgdo32 a1b2c3", false},
+    };
+    for (const auto& c : cases) {
+        std::optional<Context> listening;
+        home.Web.Handle(Format("http://{}/", c.host), [&](const Context& context, const auto&) {
+            listening = context;
+            return Reply(greeting(c.title));
+        });
+        const Client client(home.World, c.host, {});
+        EXPECT_TRUE(client.Confirm(Context::Root(home.Clock), "aa:bb:cc:a1:b2:c3", c.told));
+        EXPECT_EQ(Is(listening->Cause(), ErrTimeout), c.want) << c.title;
+    }
+}
+
+// Its sensor may still show that it is another board.
+TEST_F(Ratgdo, ABoardIsHeardOutIfOneOfTwoNetworkCardsShowsAnotherAddress) {
+    const std::string saved = "aa:bb:cc:a1:b2:c3", other = "aa:bb:cc:d4:e5:f6";
+    const kit::Interface cards[] = {kit::Interface("eth0"), kit::Interface("eth1")};
+    std::optional<Context> listening;
+    home.Web.Handle("http://10.7.0.8/", [&](const Context& context, const auto&) {
+        listening = context;
+        return Reply(greeting("My Garage"));
+    });
+    const Client client(home.World, "10.7.0.8", {});
+    for (const bool isFirst : {true, false}) {  // the system lists them in any order
+        cards[0].Change("neigh replace 10.7.0.8 lladdr " + (isFirst ? saved : other));
+        cards[1].Change("neigh replace 10.7.0.8 lladdr " + (isFirst ? other : saved));
+        (void)client.Confirm(Context::Root(home.Clock), saved, "a1:b2:c3");
+        EXPECT_FALSE(Is(listening->Cause(), ErrTimeout));
     }
 }
 
